@@ -1,6 +1,7 @@
 // What a store has asked for, from the building to its shelf: the rep, the warehouse and the driver each on a device of their own.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aGrant, aRow, aStore, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
@@ -9,7 +10,11 @@ import { settles, tablet } from './kit.ts'
 import { aRoute } from './route.ts'
 
 const { site, open } = frame()
-const now = '2026-10-13T10:00'
+/** Last week: drivers no longer see what was delivered a year ago. */
+const week = rnAddDays(rnPayWeek(), -7)
+const day = rnAddDays(week, -3)
+const came = { approved_at: rnAddDays(day, -12), fulfilled_at: rnAddDays(day, -1) }
+const now = `${day}T10:00`
 
 let distributor_id: string
 let territory: Row
@@ -54,13 +59,12 @@ beforeEach(async () => {
     part_no: 'S',
     qty: 5,
     requested_by: rep.id,
-    approved_at: '2026-10-01',
-    fulfilled_at: '2026-10-12',
+    ...came,
   })
   const call = await aCall(backend, store, {
     status: 'open',
-    visit_date: '2026-10-13',
-    week_ending: '2026-10-16',
+    visit_date: day,
+    week_ending: week,
     visited_by: rep.id,
   })
   for (const [sort, [part_no, ordered]] of [['A', 6] as const, ['S', 5] as const].entries())
@@ -156,7 +160,8 @@ test('what a store has turned down never went there, say its record and the shee
   const record = await open(`accounts.html?t=${territory.id}&a=${store.id}`, { who: rep, now })
   await record.locator('#cardHistory h2').click()
   await record.locator('#visitList tr.vh button').click()
-  expect(await words(record, '#visitList tr.vh')).toMatch(/10\/13\/2026 10\/16\/2026 complete 2 6 VOD-000001/)
+  const [on, ending] = [day, week].map(date => date.replace(/(\d+)-(\d+)-(\d+)/, '$2/$3/$1'))
+  expect(await words(record, '#visitList tr.vh')).toContain(`${on} ${ending} complete 2 6 VOD-000001`)
   expect(await words(record, '#visitList tr.vhMore tbody')).toBe('A — 1 6 S — 1 — asked 5')
 
   const next = await open(`visit.html?t=${territory.id}&a=${store.id}&new=1`, { who: rep, now })
@@ -230,7 +235,7 @@ test('beside a delivery that is still to be pulled the rep invoices what lies on
 test('of goods that lie in both places the line says how many where, and each hand gets its own', async () => {
   const { backend } = site
   const more = { distributor_id, account_id: store.id, part_no: 'S', qty: 2, requested_by: rep.id, van_id: van.id }
-  await aRow(backend, 'rn_special_orders', { ...more, approved_at: '2026-10-01', fulfilled_at: '2026-10-12' })
+  await aRow(backend, 'rn_special_orders', { ...more, ...came })
   await backend.sql(`update rn_visit_lines set ordered = 7 where part_no = 'S' and distributor_id = $1`, [
     distributor_id,
   ])
@@ -296,7 +301,7 @@ test.each([
 async function sellInTheDark(page: Page, { id }: Row): Promise<void> {
   await page.locator(`[data-account="${id}"] [data-open]`).click()
   await page.locator('#v-sheet.on').waitFor()
-  expect(await words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
+  await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toMatch(
     /special order arrived — 5/,
   )
   await page.locator('#toSummary').click()
@@ -340,7 +345,7 @@ test('without signal, too, each store gets what has come for it, though another 
     ...part,
     qty: 5,
     requested_by: rep.id,
-    fulfilled_at: '2026-10-12',
+    fulfilled_at: came.fulfilled_at,
     van_id: van.id,
   })
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now, ...tablet })
@@ -563,9 +568,9 @@ test.each([
 test('what a sheet has filled in is off a call that was saved with it once another one bills that', async () => {
   const { backend } = site
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
-  const call = { status: 'open', visit_date: '2026-10-12', week_ending: '2026-10-16', visited_by: rep.id }
-  await backend.sql('update rn_visits set visit_date = $2 where account_id = $1', [store.id, '2026-10-12'])
-  await aCall(backend, store, { ...call, visit_date: '2026-10-13' })
+  const call = { status: 'open', visit_date: rnAddDays(day, -1), week_ending: week, visited_by: rep.id }
+  await backend.sql('update rn_visits set visit_date = $2 where account_id = $1', [store.id, call.visit_date])
+  await aCall(backend, store, { ...call, visit_date: day })
   const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
   await page.getByRole('button', { name: 'Open the most recent' }).click()
   await page.locator('#v-sheet.on #toSummary').click()
