@@ -12,9 +12,9 @@ import {
 import { boxOf, tell } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
+import { buildJob, labelOf } from './call/job.ts'
 import { keyOf } from './catalogue.ts'
 import { linesOfJob } from './lines.ts'
-import { buildJob, labelOf } from './call/job.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 

@@ -18,6 +18,7 @@ import {
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
+import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from '../call/job.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { metWords } from '../clashes.ts'
@@ -31,7 +32,6 @@ import { forgetPrices } from '../pricing.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
-import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from '../call/job.ts'
 
 /** What a save came to; null when nothing was saved. */
 interface Saved {
