@@ -290,6 +290,21 @@ test('a sheet that is reopened covers the weeks as before, also those that were 
   expect([await turnIn(second, 10), await weeks(), await turnIn(third, 20)]).toEqual(['closed', [1, 1, 1], 'closed'])
 })
 
+test('beneath a later sheet a reopened one covers the weeks as before, too, and takes along what was spent in them', async () => {
+  const fourth = '2026-09-25'
+  expect([await turnIn(second, 0), await turnIn(fourth, 0)]).toEqual(['closed', 'closed'])
+  await reopen(second)
+  expect([await turnIn(third, 0), await turnIn(second, 0)]).toEqual(['closed', 'closed'])
+  await reopen(third)
+  await save(first, { exp_gas: 20 })
+  await rnLoadPeriods(rep.client, distributor_id)
+  expect(periodOf(third, territory_id).list).toEqual([first, second, third, fourth])
+  expect([await turnIn(third, 20, 0), await sheets()]).toEqual([
+    'closed',
+    ['09/04  20 09/18', '09/11   09/18', '09/18   ', '09/25   '],
+  ])
+})
+
 test('cash of a week that is reopened beneath a later one stays there when its store leaves', async () => {
   await count(first, 7)
   await count(second, 5)

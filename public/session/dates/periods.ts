@@ -128,13 +128,14 @@ function turnedInFor(week: string, territory: string): SheetPeriod {
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = turnedInFor(week, territory)
-  const { start, startKnown, open, later } = period
+  const { start, end, startKnown } = period
+  const isTurnedIn = RN_SHEETS?.some(sheet => sheet.territory_id === territory && sheet.week_ending === week)
   const [since] = reopened
     .filter(sheet => sheet.territory_id === territory && sheet.week_ending >= start && sheet.week_ending <= week)
     .map(({ covers_since }) => covers_since!)
     .sort()
-  if (!startKnown || !(open || later) || !since || since >= start) return period
-  return { ...period, before: closes(territory).findLast(day => day < since), ...weeksOf(since, week) }
+  if (!startKnown || isTurnedIn || !since || since >= start) return period
+  return { ...period, before: closes(territory).findLast(day => day < since), ...weeksOf(since, end) }
 }
 
 /** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */
