@@ -80,11 +80,14 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
 
 const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
 
-/** Whether the payouts still are as they show; null where nobody can tell. */
+const byOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
+
+/** Whether the payouts still are as they show, and nobody else has copied them since; null where nobody can tell. */
 export async function isCurrent(): Promise<boolean | null> {
-  const { FAILED, UNREAD, LINES, ACCTS } = await readWeek(page.WEEK)
+  const { FAILED, UNREAD, LINES, ACCTS, COPIES } = await readWeek(page.WEEK)
   if (FAILED !== null || UNREAD!.length) return null
-  return JSON.stringify([LINES, ACCTS]) === JSON.stringify([page.LINES, page.ACCTS])
+  const shown = [page.LINES, page.ACCTS, byOthers(page.COPIES)]
+  return JSON.stringify([LINES, ACCTS, byOthers(COPIES!)]) === JSON.stringify(shown)
 }
 
 async function read(week: string): Promise<Partial<typeof page>> {

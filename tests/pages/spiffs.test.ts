@@ -192,7 +192,7 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await page.evaluate(() => navigator.clipboard.writeText('before'))
   await button.click()
   await settles(() => words('#rnSay')).toBe(
-    'Nothing was copied The payouts have changed since they were read. Look at them as they are now, and copy again. OK',
+    'Nothing was copied The payouts have changed since they were read, or somebody has copied them. Look at them as they are now, and copy again. OK',
   )
   await page.getByRole('button', { name: 'OK' }).click()
   site.line.by(refusing('rn_spiff_lines'))
@@ -330,6 +330,23 @@ test('the office is told what has changed since it copied the list, and whether 
   await settles(() => told(office, '#cOrgPay')).toContain(
     'Rae Lund copied the list of North on Friday. Changed since: 12 payouts',
   )
+})
+
+test('whoever copies a list that somebody has copied since it was read is told so first', async () => {
+  await enter()
+  const admin = await site.backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann Day' })
+  const office = await open('spiffs.html', { who: admin, now, permissions: ['clipboard-read', 'clipboard-write'] })
+  const [own, all] = [page, office].map(on => on.locator('.go:visible'))
+  await all!.click()
+  await settles(() => all!.innerText()).toMatch(/^Copied/)
+  await own!.click()
+  await settles(() => words('#rnSay')).toContain('Nothing was copied')
+  expect(await told()).toContain('Ann Day copied this list on Friday.')
+  await page.locator('#rnSayOk').click()
+  for (let i = 0; i < 2; i++) {
+    await own!.click()
+    await settles(() => own!.innerText()).toBe('Copied')
+  }
 })
 
 test('whoever takes a store over reads who has copied its people with the list of its old territory', async () => {

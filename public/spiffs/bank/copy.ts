@@ -58,7 +58,7 @@ async function mayCopy(): Promise<boolean> {
   await load(page.WEEK)
   await rnSay(
     'Nothing was copied',
-    'The payouts have changed since they were read. Look at them as they are now, and copy again.',
+    'The payouts have changed since they were read, or somebody has copied them. Look at them as they are now, and copy again.',
   )
   return false
 }
