@@ -5,7 +5,10 @@ create or replace function rn_left_to_claim(p_territory uuid) returns jsonb lang
     select week_ending, coalesce(exp_rings, 0) as rings,
       coalesce(exp_rings, 0) + coalesce(exp_auto, 0) + coalesce(exp_travel, 0) + coalesce(exp_gas, 0) + coalesce(exp_demo, 0)
         + coalesce((select sum(amount) from rn_week_checkin_items where checkin_id = c.id), 0) as amount
-    from rn_week_checkins c where territory_id = p_territory and submitted_at is null and claim_week is null
+    -- What one that is open again has claimed waits for it, also where its own week was turned in by itself.
+    from rn_week_checkins c where territory_id = p_territory and not exists (
+      select from rn_week_checkins
+      where territory_id = p_territory and submitted_at is not null and week_ending = coalesce(c.claim_week, c.week_ending))
   )
   select jsonb_build_object(
     'weeks', (select coalesce(jsonb_agg(jsonb_build_object('week_ending', week_ending, 'amount', amount) order by week_ending), '[]')

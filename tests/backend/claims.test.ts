@@ -164,6 +164,20 @@ test('what no turned-in sheet claims is told of, also in a week that was reopene
   expect([await turnIn(first, 50), await left()]).toEqual(['closed', 5])
 })
 
+test('what a reopened sheet has claimed for a week that was turned in by itself is told of, too', async () => {
+  await save(first, { exp_gas: 20 })
+  const left = async () => (await ask(rep, 'rn_left_to_claim', { p_territory: territory_id })).weeks
+  const waits = [{ week_ending: first, amount: 20 }]
+  expect([await left(), await turnIn(second, 20, 0), await turnIn(first, 0), await left()]).toEqual([
+    waits,
+    'closed',
+    'closed',
+    [],
+  ])
+  await reopen(second)
+  expect([await left(), await turnIn(second, 20, 0), await left()]).toEqual([waits, 'closed', []])
+})
+
 test('whoever leaves a territory is owed what they kept there, and all of it once nobody runs it', async () => {
   const admin = await backend.login({ role: 'distributor_admin', distributor_id })
   const bo = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
