@@ -218,6 +218,27 @@ test('a year that has just begun is measured against the one before, and a store
   expect(await full()).toEqual({ 2025: 12, 2026: 1 })
 })
 
+test('the month that still runs is none to compare, nor what others are measured against', async () => {
+  const own = await aDistributor(backend)
+  const { client } = await backend.login({ role: 'admin', distributor_id: own.id })
+  /** So many dealers bought in the month that was `ago`. */
+  const bought = async (dealers: number, ago: number) => {
+    const [at] = await backend.sql(
+      `with month as (select private.today($1) - make_interval(months => $3) as day), new as (
+        insert into rn_history_months (distributor_id, dealer_name, year, month, cost)
+        select $1, 'Dealer ' || n, extract(year from day), extract(month from day), 100 from month, generate_series(1, $2::int) n)
+      select extract(year from day)::int as year, extract(month from day)::int as month from month`,
+      [own.id, dealers, ago],
+    )
+    return at!
+  }
+  const full = async () => (await client.rpc('rn_report_full_months')).data
+  const { year } = await bought(10, 0)
+  expect(await full()).toEqual({ [year]: 0 })
+  const last = await bought(4, 1)
+  expect(await full()).toEqual({ [year]: 0, [last.year]: last.month })
+})
+
 test('a price correction is kept once for each product and year, also without a code, by those who read the dealer’s sales', async () => {
   const product = {
     distributor_id: mine.id,
