@@ -130,6 +130,56 @@ begin
   return jsonb_build_object('visit', call, 'newer', null);
 end $$;
 
+-- Writes onto a call's lines what is off its order. Once it is merged it has one word for all of them of how far it has heard.
+create function private.take_off(call uuid) returns void language plpgsql as $$
+declare
+  owed constant jsonb := (select jsonb_object_agg(line, qty) from (select line, sum(qty) as qty from private.owed(call) group by line) o);
+begin
+  update rn_visits set heard_until = now() where id = call;
+  update rn_visit_lines set ordered = ordered - (o.qty - (owed ->> line::text)::numeric)
+  from (select line, sum(qty) as qty from private.owed(call) group by line) o
+  where id = line and o.qty > (owed ->> line::text)::numeric;
+end $$;
+
+-- As before; and of each what is off its order stays off it.
+create or replace function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
+declare
+  answer jsonb;
+begin
+  -- Somebody else may have merged it meanwhile.
+  p_kept := private.standing_call(p_kept);
+  p_others := array_remove(p_others, p_kept);
+  perform private.enter_store((select account_id from rn_visits where id = p_kept));
+  perform private.lock_call(id) from (select unnest(p_others || p_kept) as id order by 1) c;
+  p_others := array(select id from unnest(p_others) with ordinality o (id, nth) join rn_visits using (id) order by nth);
+  if p_others = '{}' then return jsonb_build_object('visit', (select to_jsonb(v) from rn_visits v where id = p_kept)); end if;
+  perform private.check(not exists (select from rn_invoices where visit_id = any (p_others) and status <> 'void'),
+    'A document was raised on one of them meanwhile.');
+  perform private.take_off(id) from unnest(p_kept || p_others) id;
+
+  with line as (
+    select l.id, visit_id, row_number() over (
+      partition by private.part_of(product_id, part_no, distributor_id)
+      order by array_position(p_kept || p_others, visit_id), sort, l.id) as nth
+    from rn_visit_lines l where visit_id = any (p_kept || p_others)
+  ), moving as (
+    update rn_visit_lines l set visit_id = p_kept from line where line.id = l.id and line.visit_id <> p_kept and nth = 1 returning l.id
+  )
+  select jsonb_build_object('moved', (select count(*) from moving), 'dropped', count(*) filter (where visit_id <> p_kept and nth > 1))
+  into answer from line;
+
+  -- Whoever has the call open elsewhere learns that more has come onto it, and saves of the others go here. A draft of it stays the newer one.
+  update rn_visits kept set updated_at = updated_at + interval '1 millisecond',
+    notes = (select string_agg(btrim(v.notes), e'\n' order by array_position(p_kept || p_others, v.id))
+             from rn_visits v where v.id = any (p_kept || p_others) and btrim(v.notes) <> '')
+  where id = p_kept;
+  perform private.check(found, 'That store is outside your reach.');
+  perform private.take_along(p_kept, p_others);
+  delete from rn_visits where id = any (p_others);
+  answer := answer || jsonb_build_object('followed', private.follow_call(p_kept));
+  return answer || jsonb_build_object('visit', (select v from rn_visits v where id = p_kept));
+end $$;
+
 -- Whether a call has more to bill on paper of this kind than stands: nothing that only others can hand over, nor what its store has turned down since;
 -- and `beside` a delivery that follows the call only what that can't bring.
 create or replace function private.is_owed(call uuid, paper rn_invoices, beside boolean default false) returns boolean language plpgsql stable as $$

@@ -1,6 +1,7 @@
 -- Makes one of several calls that are still being counted. The first one's figures stand; of the parts that it lacks the others give their lines,
 -- in the order in which they are named, and what was noted on them goes along. Answers the `visit` as it stands, how many lines were `moved` and
 -- how many `dropped`, and `followed`, what became of its paper. Sent again it finds nothing left to merge and answers the call alone.
+-- Of each what is off its order stays off it.
 create or replace function rn_visit_merge(p_kept uuid, p_others uuid[]) returns jsonb language plpgsql as $$
 declare
   answer jsonb;
@@ -14,6 +15,7 @@ begin
   if p_others = '{}' then return jsonb_build_object('visit', (select to_jsonb(v) from rn_visits v where id = p_kept)); end if;
   perform private.check(not exists (select from rn_invoices where visit_id = any (p_others) and status <> 'void'),
     'A document was raised on one of them meanwhile.');
+  perform private.take_off(id) from unnest(p_kept || p_others) id;
 
   with line as (
     select l.id, visit_id, row_number() over (

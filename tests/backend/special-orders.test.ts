@@ -561,6 +561,24 @@ test('a page that was opened before the upgrade, and says nothing of turn-downs,
   }
 })
 
+test.each([
+  ['what was turned down of the other stays off', ['77A', '002310'], ['1 × 002310']],
+  ['what the other has ordered after that stays ordered', ['002310', '77A'], ['1 × 002310', '2 × 77A']],
+])('two calls become one: %s', async (_, parts, owed) => {
+  const special = await arrived('77A', 2, { van_id: at.van.id })
+  const save = async (part: string) => {
+    const { p_visit, p_save } = press(at, at.rep, { [part]: part === '77A' ? 2 : 1 })
+    await ask(at.rep, 'rn_visit_save', { p_visit: { ...p_save!.visit, heard_until: now() }, p_lines: p_save!.lines })
+    return p_visit
+  }
+  const first = await save(parts[0]!)
+  await turnDown(special)
+  const second = await save(parts[1]!)
+  const [p_kept, other] = parts[0] === '77A' ? [second, first] : [first, second]
+  await ask(at.rep, 'rn_visit_merge', { p_kept, p_others: [other] })
+  expect(new Set(await owes(p_kept))).toEqual(new Set(owed))
+})
+
 test('turning down what is new takes nothing off what is billed already', async () => {
   const { distributor_id, store, rep, van } = at
   await arrived('77A', 5, { van_id: van.id })

@@ -1,0 +1,10 @@
+-- Writes onto a call's lines what is off its order. Once it is merged it has one word for all of them of how far it has heard.
+create or replace function private.take_off(call uuid) returns void language plpgsql as $$
+declare
+  owed constant jsonb := (select jsonb_object_agg(line, qty) from (select line, sum(qty) as qty from private.owed(call) group by line) o);
+begin
+  update rn_visits set heard_until = now() where id = call;
+  update rn_visit_lines set ordered = ordered - (o.qty - (owed ->> line::text)::numeric)
+  from (select line, sum(qty) as qty from private.owed(call) group by line) o
+  where id = line and o.qty > (owed ->> line::text)::numeric;
+end $$;
