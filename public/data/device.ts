@@ -59,7 +59,7 @@ let keepsReads = true
  * Where the Visits page notes which stores it has made ready: that holds no longer than the copies. The number changes whenever more is
  * made ready, so that every device does it once more.
  */
-export const RN_READY_KEY = 'rn.warmed.7'
+export const RN_READY_KEY = 'rn.warmed.8'
 
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),

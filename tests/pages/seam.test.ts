@@ -1034,7 +1034,7 @@ describe('held work', () => {
     const page = await open()
     await hold(page, aWholeCall())
     await page.evaluate(() => {
-      localStorage.setItem('rn.warmed.7', '{"a store": 1}')
+      localStorage.setItem('rn.warmed.8', '{"a store": 1}')
       return new Promise((done, failed) => {
         const request = indexedDB.deleteDatabase('runsheet')
         request.onsuccess = done
@@ -1048,7 +1048,7 @@ describe('held work', () => {
     }
     await said(false)
     await said(true)
-    const list = () => page.evaluate(() => ['rn.held', 'rn.warmed.7'].map(key => localStorage.getItem(key)))
+    const list = () => page.evaluate(() => ['rn.held', 'rn.warmed.8'].map(key => localStorage.getItem(key)))
     await settles(list).toEqual([null, null])
   })
 

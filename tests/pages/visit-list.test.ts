@@ -135,6 +135,19 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
 })
 
+test('what an earlier version has made ready is read anew: this one opens a store with more', async () => {
+  await begin()
+  await isReady(2)
+  await page.evaluate(() => {
+    const key = Object.keys(localStorage).find(name => name.startsWith('rn.warmed.'))!
+    const ready = localStorage.getItem(key)!
+    localStorage.removeItem(key)
+    localStorage.setItem('rn.warmed.7', ready)
+  })
+  await page.reload()
+  await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
+})
+
 test('nothing is ready for no signal where browsers keep no copy of the application', async () => {
   // Of all names of this machine only `localhost` and 127.0.0.1 are trusted without HTTPS.
   page = await open(`${site.url.replace('localhost', '0.0.0.0')}visit.html`, { who: round.rep })
