@@ -41,5 +41,6 @@ language sql stable security definer set search_path = public, pg_temp as $$
   )
   select coalesce(jsonb_agg(jsonb_build_object(
     'by', c.name, 'is_own', copied_by is not distinct from auth.uid(), 'at', copied_at, 'is_here', is_here, 'list_week', list_week,
-    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'was', was, 'earlier', earlier, 'now', now) order by copied_at, store, t.name), '[]')
+    'territory_id', territory_id, 'name', t.name, 'account_id', account_id, 'was', was, 'earlier', earlier, 'now', now)
+    order by copied_at, store, t.name, territory_id, c.id), '[]')
   from told t join copier c on c.id is not distinct from copied_by $$;
