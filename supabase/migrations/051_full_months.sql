@@ -5,15 +5,27 @@
 create function rn_report_full_months() returns json
 language sql stable security definer set search_path = public, pg_temp as $$
   with bought as (
-    select year * 12 + month as at, coalesce(account_id::text, concat_ws('|', territory_code, dealer_name)) as dealer
-    from rn_history_months where distributor_id = private.my_distributor() and cost > 0
-    union
-    select year * 12 + month, account_id::text
-    from private.purchase_years p join accounts a on a.id = account_id, unnest(p.cost) with ordinality c (cost, month)
-    where a.distributor_id = private.my_distributor() and c.cost > 0
-      and not exists (select from rn_account_settings s where s.account_id = a.id and s.internal_kind is not null)),
+    select year * 12 + month as at, count(*) as dealers
+    -- A store's documents follow its history in the midst of a month.
+    from rn_history_months h left join private.purchase_years p using (account_id, year)
+    where distributor_id = private.my_distributor() and h.cost > 0 and coalesce(p.cost[month], 0) <= 0
+    group by 1
+    union all
+    -- A row for each month of each store would take twice as long.
+    select year * 12 + month, m.dealers
+    from (
+      select year, array[
+        count(*) filter (where cost[1] > 0), count(*) filter (where cost[2] > 0), count(*) filter (where cost[3] > 0),
+        count(*) filter (where cost[4] > 0), count(*) filter (where cost[5] > 0), count(*) filter (where cost[6] > 0),
+        count(*) filter (where cost[7] > 0), count(*) filter (where cost[8] > 0), count(*) filter (where cost[9] > 0),
+        count(*) filter (where cost[10] > 0), count(*) filter (where cost[11] > 0), count(*) filter (where cost[12] > 0)] as dealers
+      from private.purchase_years
+      where account_id in (select id from accounts where distributor_id = private.my_distributor())
+        and account_id not in (select account_id from rn_account_settings where internal_kind is not null)
+      group by year) y, unnest(y.dealers) with ordinality m (dealers, month)
+    where m.dealers > 0),
   months as (
-    select at, (at - 1) / 12 as year, case when at < extract(year from today) * 12 + extract(month from today) then count(*) end as dealers
+    select at, (at - 1) / 12 as year, case when at < extract(year from today) * 12 + extract(month from today) then sum(dealers) end as dealers
     from bought, private.today(private.my_distributor()) today group by at, today),
   years as (select year, max(at) as last from months group by year)
   select coalesce(json_object_agg(year, (
