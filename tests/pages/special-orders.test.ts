@@ -147,6 +147,15 @@ test('the rep sells off his van, and the driver brings what lies in the building
   ])
 })
 
+test('whoever has just pressed Invoice is not told to press it for what a driver brings', async () => {
+  await site.backend.sql(`update rn_visit_lines set ordered = -6 where part_no = 'A' and distributor_id = $1`, [
+    distributor_id,
+  ])
+  expect(await raise(await atSummary(), '#sumInvoice')).toBe(
+    'Generated — credit memo, 1 line, $120.00. 5 × S in the warehouse: Submit for delivery sends that.',
+  )
+})
+
 test('what a store has turned down never went there, say its record and the sheet of its next call', async () => {
   const { backend } = site
   await backend.sql('update rn_visit_lines set counted = 1 where distributor_id = $1', [distributor_id])

@@ -20,7 +20,7 @@ import { isDeclined, refuse, Stopped, told, type Outcome } from './outcome.ts'
 import { papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort } from './short.ts'
-import { otherNote, requestNote, requestsFor } from './specials.ts'
+import { otherNote, requestNote, requestsFor, withoutOthers } from './specials.ts'
 import { settleStanding } from './stands.ts'
 import { openedOutcome, outcomeOf } from './words.ts'
 
@@ -140,7 +140,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const requests = requestsFor(visit, asked, inputs)
   const before = page.PAPER
   if (open) {
-    const raised = await openStanding(open, forDelivery, requests)
+    const raised = withoutOthers(await openStanding(open, forDelivery, requests), ordered(), forDelivery)
     return openedOutcome(raised, before, requestNote(asked, raised), otherNote(ordered(), forDelivery))
   }
 
@@ -174,7 +174,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     return isAllLost ? allLost(lost) : raiseOffline(forDelivery, { inputs, paperOf: make })
   }
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
-  const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
+  const answer = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
+  const raised = answer && withoutOthers(answer, ordered(), forDelivery)
   // Whoever stays on the summary sees there what was asked for.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? told()

@@ -24,16 +24,29 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
     }
   })
 
-/** Parts that have arrived where this paper doesn't get them from, and what does. */
+/** What has arrived where this paper doesn't get it from: 2 × S */
+const others = (lines: Line[], forDelivery: boolean): string[] =>
+  lines
+    .map(line => ({ line, qty: leftTo(line, forDelivery) }))
+    .filter(({ qty }) => qty > 0)
+    .map(({ line, qty }) => `${tidy(qty)} × ${line.part_no}`)
+
+/** And what does. */
 export function otherNote(lines: Line[], forDelivery: boolean): string {
   const goes = forDelivery
     ? 'on your van: that goes on your own invoice.'
     : 'in the warehouse: Submit for delivery sends that.'
-  return lines
-    .map(line => ({ line, qty: leftTo(line, forDelivery) }))
-    .filter(({ qty }) => qty > 0)
-    .map(({ line, qty }) => ` ${tidy(qty)} × ${line.part_no} ${goes}`)
+  return others(lines, forDelivery)
+    .map(one => ` ${one} ${goes}`)
     .join('')
+}
+
+/** Without these: whoever is told who hands them over isn't sent back to the button that was just pressed. */
+export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
+  const { followed } = raised
+  if (!followed) return raised
+  const told = others(lines, forDelivery)
+  return { ...raised, followed: { ...followed, missing: followed.missing.filter(one => !told.includes(one)) } }
 }
 
 /** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
