@@ -346,8 +346,9 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       const store = stores.find(one => one.name === call.store)!
       await signAndSubmit({ ...tablet, world: { ...world, store } }, {})
       for (const [part, n] of partsOf(order)) {
-        const rest = n - (call.billed[part] ?? 0)
-        order[part] = n > 0 ? Math.max(0, rest) : Math.min(0, rest)
+        // Goods that are taken back are credited whole, whatever was sold of them.
+        const before = call.papers.reduce((sum, { lines: { [part]: of = 0 } }) => (of * n > 0 ? sum + of : sum), 0)
+        order[part] = n > 0 ? Math.max(0, n - before) : Math.min(0, n - before)
         if (!order[part]) delete order[part]
       }
       const total = partsOf(order).reduce((sum, [part, n]) => sum + Math.max(0, n) * (prices[part] ?? 0), 0)
