@@ -169,7 +169,7 @@ export async function testBackend({
     anon: client(),
     async login(person) {
       const id = randomUUID()
-      const email = person.email ?? `${person.role ?? 'nobody'}.${id.slice(0, 8)}@example.com`
+      const email = person.email ?? `${person.role ?? 'nobody'}.${id.slice(0, 13)}@example.com`
       await sql('insert into auth.users (id, email, email_confirmed_at) values ($1, $2, now())', [id, email])
       if (person.role) {
         const columns = { id, email, ...person }

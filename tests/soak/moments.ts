@@ -358,7 +358,7 @@ async function onFile({ backend, distributor_id, ...known }: Route): Promise<str
       row
         .replace(/\d{4}-\d\d-\d\dT[\d:.+]+/g, 'then')
         .replace(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g, id => names.get(id) ?? '…')
-        .replace(/\.[\da-f]{8}\b/g, ''),
+        .replace(/\.[\da-f]{8}-[\da-f]{4}\b/g, ''),
     )
     .sort()
 }
