@@ -99,10 +99,14 @@ const held = (part: string) =>
     part,
   ])
 
-/** At the store's sheet, and the signal has gone since the list stood open. */
-async function countInTheDark(): Promise<void> {
+async function onReadyList(): Promise<void> {
   page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
   await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+}
+
+/** At the store's sheet, and the signal has gone since the list stood open. */
+async function countInTheDark(): Promise<void> {
+  await onReadyList()
   await site.line.cut()
   await page.locator('#pickRows tr.click').click()
   await page.locator('#v-sheet.on').waitFor()
@@ -301,7 +305,8 @@ test('a part off the shelf keeps the price that its sheet has shown when the sig
   await backend.sql('delete from rn_account_products where part_no = $1 and account_id = $2', ['B', store.id])
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 1, B: 2 })
-  await onSheet()
+  await onReadyList()
+  await page.locator('#pickRows tr.click').click()
   await settles(() => words('#totSale')).toBe('$42.50 sale')
   await quiet(page)
   await line.cut()
