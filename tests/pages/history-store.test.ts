@@ -146,7 +146,7 @@ test('a price from an earlier day, and two changed one right after the other', a
   await site.backend.sql('update rn_account_settings set markup = 0.67 where account_id = $1', [store.id])
   await page.reload()
   await settles(() => words(page, '#rrPart')).toBe('5068 Flush')
-  expect(await words(page, '#rrService')).toContain('Retail $30.90')
+  await settles(() => words(page, '#rrService')).toContain('Retail $30.90')
   expect(await page.getByLabel('Retail $').getAttribute('placeholder')).toBe('30.90')
   await page.getByRole('button', { name: '‹ Back to the report' }).click()
   await settles(() => page.getByRole('button', { name: '5068' }).isVisible()).toBe(true)
