@@ -55,8 +55,10 @@ export async function loadVanRules(territory_id: string): Promise<void> {
     client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
   ])
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
-  if (!count.error) page.MAY_COUNT = !!count.data
   areVansRead = isLive(count) && isLive(seal)
+  if (count.error || page.MAY_COUNT === !!count.data) return
+  page.MAY_COUNT = !!count.data
+  void changed('rules')
 }
 
 const known = () =>
