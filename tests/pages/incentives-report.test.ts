@@ -62,6 +62,7 @@ async function drop(lines: Cells, period = '7/1/2026 - 7/31/2026'): Promise<void
     'HyperBI ': [['Account', 'Dealership', 'Type', 'Code', 'Name', 'Product', 'Qty', 'Rate', 'Part'], ...lines],
     Parameters: [['Date range', period]],
   })
+  await page.locator('#spiffDrop').waitFor()
   await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
   await page.getByRole('button', { name: 'Fill the grid' }).waitFor()
 }
