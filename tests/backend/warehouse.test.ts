@@ -885,7 +885,7 @@ describe('a stock order', () => {
     const tickets = async () =>
       (
         await backend.sql(
-          `select notes, array(select part_no from rn_stock_doc_lines where stock_doc_id = d.id order by sort) as parts
+          `select notes, array(select part_no from rn_stock_doc_lines where stock_doc_id = d.id order by part_no) as parts
            from rn_stock_docs d where distributor_id = $1`,
           [distributor_id],
         )
