@@ -43,8 +43,10 @@ export function askSerials(lines: Line[]): Promise<boolean> {
     "They are saved on the invoice and go onto the account's equipment when it is signed."
   draw($('serialRows'), html`${lines.map(machineRows)}`)
   tell('serialMsg', '')
-  openModal('mSerial')
-  setTimeout(() => (boxes().find(box => !box.value) ?? boxes()[0])?.focus(), 60)
+  openModal(
+    'mSerial',
+    boxes().find(box => !box.value),
+  )
   return new Promise(resolve => {
     settle = saved => {
       closeModal('mSerial')
