@@ -95,7 +95,7 @@ function asWritten(texts: string[]): { note: string; text: string } {
     note: all
       .slice(Math.max(told, 0))
       .map(([, note]) =>
-        note!.replace(/^-- As before\W+(?:and )?(\w?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
+        note!.replace(/^-- As before[^\w`]+(?:and )?([\w`]?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
       )
       .join(''),
     // Whoever changes one copies it from here.

@@ -1,7 +1,7 @@
 // A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -270,6 +270,19 @@ test('what was copied for the bank on 1.1.0 is known afterwards, whatever somebo
   )
   expect(had.map(row => Object.values(row).join())).toEqual([',check,5,2026-10-09', 'Spiff,card,79.5,2026-10-09'])
   await standing.close()
+})
+
+test('a function or a view that is copied from the written schema is the one that stands', async () => {
+  const engine = await freshEngine()
+  const before = await shape(engine)
+  const written = join(migrationsDir, '../schema')
+  for (const name of readdirSync(written, { recursive: true, encoding: 'utf8' })) {
+    const text = name.endsWith('.sql') ? readFileSync(join(written, name), 'utf8') : ''
+    if (!/^create (table|type)/m.test(text))
+      await engine.pool.query(text).catch(error => expect.fail(`${name}: ${error}`))
+  }
+  expect(await shape(engine)).toEqual(before)
+  await engine.close()
 })
 
 test('books move to another database with every row, and go on there', async () => {

@@ -1,7 +1,7 @@
 -- A period of all stores that the caller may read, with these, in one answer: page by page it would take a hundred. `lines` are the slips' own, since
 -- those are priced one by one; what other documents come to stands in one line each. Payouts are added up by store, method and pot.
 -- What a document was paid with before (`earlier`) may stand on the sheet of a territory that its store has left, in the same days.
-`terms` are those of stores that pay otherwise than on the usual ones.
+-- `terms` are those of stores that pay otherwise than on the usual ones.
 create or replace function private.checkin_period(
   p_from date, p_to date, p_since date, p_end date, place uuid default null, stores uuid[] default null, kept json default null) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan as $$
