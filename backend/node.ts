@@ -1,6 +1,9 @@
-// Imported before all else: an older Node stops somewhere in the middle of it.
+// Imported before all else: an older Node stops somewhere in the middle of it. For 21 and 22.0 to 22.11 npm leaves out what builds the pages.
 const [major, minor] = process.versions.node.split('.').map(Number) as [number, number]
-if (major < 20 || (major === 20 && minor < 19)) {
-  console.error(`Fieldhand needs Node 24 or newer, or at least 20.19. This is Node ${process.versions.node}.`)
+const least: Record<number, number> = { 20: 19, 22: 12 }
+if (major < 23 && !(minor >= least[major]!)) {
+  console.error(
+    `Fieldhand needs Node 24 or newer; 20.19 and 22.12 will do. This is Node ${process.versions.node}. Install another one, and run "npm ci" again.`,
+  )
   process.exit(1)
 }

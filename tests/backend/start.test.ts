@@ -141,6 +141,17 @@ test('goes on when nobody reads what it prints', async () => {
   expect([(await fetch(`${auth}/health`)).status, child.exitCode]).toEqual([200, null])
 })
 
+test('a Node for which not all is installed is named before anything else', async () => {
+  const said = async (node: string) => {
+    const versions = `{ value: { ...process.versions, node: '${node}' } }`
+    const pretend = `data:text/javascript,${encodeURIComponent(`Object.defineProperty(process, 'versions', ${versions})`)}`
+    return (await start({ NODE_OPTIONS: `--import=${pretend}`, PORT: 'none' })).said.split('.')[0]
+  }
+  const needs = 'Fieldhand needs Node 24 or newer; 20'
+  const all = await Promise.all(['20.18.3', '21.7.3', '22.11.0', '20.19.0', '22.12.0', '24.0.0'].map(said))
+  expect(all.map(one => one === needs)).toEqual([true, true, true, false, false, false])
+})
+
 test('every common no leaves the demonstration out', () => {
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('DATA_DIR', folder)
