@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
-import { readyChromium } from './pages/browser.ts'
+import { findChromium, readyChromium } from './pages/browser.ts'
 import { readyPostgres, startPostgres } from './postgres.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -128,6 +128,13 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
 }
 
 readyChromium()
+try {
+  findChromium()
+} catch (error) {
+  // Else each page test says it, a quarter of an hour from now.
+  console.error((error as Error).message)
+  process.exit(1)
+}
 readyPostgres()
 check('format', 'oxfmt', ['--check'])
 check('types', 'tsc', ['--noEmit'])
