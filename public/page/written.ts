@@ -44,5 +44,5 @@ export async function landed<A extends Answer>(answer: A, stands: () => PromiseL
 }
 
 /** Why an act failed that can be sent again. */
-export const inWords = ({ status, error }: Pick<Answer, 'status' | 'error'>): string =>
+export const whyFailed = ({ status, error }: Pick<Answer, 'status' | 'error'>): string =>
   status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`

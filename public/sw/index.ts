@@ -7,7 +7,7 @@ import { bring, copyOf, fromServer, latest, opening, type Version } from './vers
 /** The server did not answer when a page last opened; null until it is known. */
 let RN_STALE: boolean | null = null
 
-/** What the server is being asked, and the version that is being fetched: pages that open meanwhile begin neither anew. */
+/** The question which version the server has, and the download of it, while they are under way: pages that open meanwhile share them. */
 let asking: Promise<Version> | null = null
 let coming: Promise<void> | null = null
 

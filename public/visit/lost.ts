@@ -6,7 +6,7 @@ import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
-import { docNamed, inWords, isFree, owedOf } from './paper/standing.ts'
+import { docNamed, isFree, owedOf, partsInWords } from './paper/standing.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
 import { renderSheet } from './sheet/draw.ts'
@@ -68,7 +68,7 @@ function openLost(mode: Mode): void {
     )
   }
   tell('sheetMsg', '')
-  const back = isStop && inWords(owedOf().filter(({ qty }) => qty < 0))
+  const back = isStop && partsInWords(owedOf().filter(({ qty }) => qty < 0))
   if (back) return void creditFirst(back)
   LOST_MODE = mode
   $('lostTitle').textContent = modes[mode].title

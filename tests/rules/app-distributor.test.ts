@@ -5,7 +5,14 @@ import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/a
 import { rnPayWeek, rnSetWeekEnd } from '../../public/session/dates/dates.ts'
 import { logoSize } from '../../public/app/settings/logo.ts'
 import { isPast, ntcWhen } from '../../public/app/notices/rows.ts'
-import { inWords, outcome, whatIsAsked, type Act, type Kind, type Request } from '../../public/app/requests/words.ts'
+import {
+  outcome,
+  requestInWords,
+  whatIsAsked,
+  type Act,
+  type Kind,
+  type Request,
+} from '../../public/app/requests/words.ts'
 import {
   bandsProblem,
   isPrefix,
@@ -319,7 +326,7 @@ describe('a request reads', () => {
     ['time_off', { from_date: '2026-10-05', to_date: '2026-10-07' }, 'approve', 'time off 10/05–10/07 for the rep'],
     ['special_order', { qty: 2, part_no: 'X-1', account_name: null }, 'fulfil', '2 × X-1 for the account'],
   ] as [Kind, object, Act, string][])('%s %o, after %s', (kind, columns, act, words) => {
-    expect(inWords(asked(kind, columns), act, () => undefined)).toBe(words)
+    expect(requestInWords(asked(kind, columns), act, () => undefined)).toBe(words)
   })
 })
 

@@ -1,6 +1,6 @@
 // What happens to machines, each as one act of the database: it answers how the store's register stands afterwards.
 import type { Client } from '../../data/index.ts'
-import { client, inWords, newest, tell, working, type Tone } from '../../page/index.ts'
+import { client, newest, tell, whyFailed, working, type Tone } from '../../page/index.ts'
 import { sayUnread } from './draw.ts'
 import { equipment, machineWith, take, type Register } from './state.ts'
 import type { Place } from './words.ts'
@@ -59,7 +59,7 @@ export async function act(
       if (outcome) unsure = { account, say: outcome }
       loadRegister.later(account)
     }
-    return { why: inWords(answer), isUnsure: !answer.status, step: answer.error.details }
+    return { why: whyFailed(answer), isUnsure: !answer.status, step: answer.error.details }
   }
   const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')

@@ -67,7 +67,7 @@ export const tableWords = (table: string): string =>
   table === 'rn_shop_cpro' ? 'repair-order counts' : table.replace('rn_', '').replaceAll('_', ' ')
 
 /** As "1 payment" and "2 special orders": a table that has no words of its own is named for its rows. */
-export const inWords = (needed: Attachments['needed']): string[] =>
+export const countsInWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, words[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
 const equipment = 'on this account’s Equipment card'
@@ -100,5 +100,5 @@ export const openAt = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): 
     open.deliveries && counted(open.deliveries, 'delivery', 'deliveries'),
     open.machines && counted(open.machines, 'machine'),
   ].filter(item => typeof item === 'string'),
-  ...inWords(needed.filter(([table]) => table === 'rn_special_orders')),
+  ...countsInWords(needed.filter(([table]) => table === 'rn_special_orders')),
 ]

@@ -5,7 +5,7 @@ import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { accountAttachments, areClearable, inWords, placesOf, tableWords, type Attachments } from './attached.ts'
+import { accountAttachments, areClearable, countsInWords, placesOf, tableWords, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
@@ -87,7 +87,7 @@ function refuse({ id, name, archived_at }: Account, { committed, logins, needed 
       '',
       () => {},
       html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.${areClearable(needed) && html`<br><br>${testData(id)}`}`,
-      `has ${inWords(needed).join(', ')}.`,
+      `has ${countsInWords(needed).join(', ')}.`,
       title,
     )
   }
@@ -126,7 +126,7 @@ function pickKept({ id }: Account, none: string): Markup {
 
 /** What a copy takes along besides its history. */
 const goesToo = ({ counts }: Attachments): string[] =>
-  inWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
+  countsInWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
 
 function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account

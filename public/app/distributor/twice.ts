@@ -1,5 +1,5 @@
 // Calls whose goods a store has signed for on two documents: they stand here until one is void, or an admin says that both are right.
-import { client, inWords, refusal, tell, whileOff } from '../../page/index.ts'
+import { client, refusal, tell, whileOff, whyFailed } from '../../page/index.ts'
 import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -29,7 +29,7 @@ function drawTwice(): void {
 async function settle(call: Call): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
-  const why = answer.status ? refusal(answer, ids.length) : inWords(answer)
+  const why = answer.status ? refusal(answer, ids.length) : whyFailed(answer)
   tell('twiceMsg', why ?? '')
   if (why !== null) return
   page.TWICE = page.TWICE.filter(one => one !== call)

@@ -6,7 +6,6 @@ import {
   client,
   fill,
   forget,
-  inWords,
   mayFill,
   newest,
   onSubmit,
@@ -16,6 +15,7 @@ import {
   tell,
   unsettled,
   whenRead,
+  whyFailed,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -159,7 +159,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
     p_seen: (stands?.id ?? null) as string,
   })
   isUnheard = !isHeard(answer)
-  if (answer.error) return inWords(answer)
+  if (answer.error) return whyFailed(answer)
   if (answer.data) return null
   await loadEquipTerms()
   // What was sent from here and not heard of is nobody else's.

@@ -5,7 +5,7 @@ import { rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { UNHEARD } from './approve.ts'
 import { askLater, loadRequests, queue, tableOf } from './queue.ts'
-import { inWords, type Act, type Kind, type Request } from './words.ts'
+import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 
 export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
@@ -67,5 +67,5 @@ export async function decide(does: Act, kind: Kind, id: string, seen: string): P
   const request = { ...row, kind } as unknown as Request
   await loadRequests()
   const now = RN_REQ_WORDS[request.status] ?? request.status
-  tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${now}.`, 'ok')
+  tell('reqMsg', `${done} ${requestInWords(request, does, nameOf)} — now ${now}.`, 'ok')
 }

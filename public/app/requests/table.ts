@@ -13,9 +13,9 @@ import {
   accountOf,
   dateOf,
   dayOf,
-  inWords,
   outcome,
   REQ_KIND,
+  requestInWords,
   whatIsAsked,
   type Act,
   type Kind,
@@ -131,7 +131,7 @@ async function close(id: string): Promise<void> {
   const turndown = await turnDown({ ...order, ids: [id] }, page.ME!.id!)
   if (!turndown) return
   await loadRequests()
-  const what = inWords(order, 'decline', nameOf)
+  const what = requestInWords(order, 'decline', nameOf)
   tell(
     'reqMsg',
     turndown.status === 'approved'

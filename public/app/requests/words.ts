@@ -200,7 +200,7 @@ export function outcome(request: Request, person: Person): string[] {
 export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 
 /** A request in a sentence that says what was just done to it. */
-export function inWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
+export function requestInWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
   /** What holds after an approval, and after one that was taken back. */
   const now = (approved: string, revoked: string) =>

@@ -21,7 +21,10 @@ type Known = ReadonlyMap<string, string>
 
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
 
-/** Of a receipt both fields by themselves: what was typed there, or with `typed` false what that was typed over, and else what is on file. */
+/**
+ * Puts a receipt together. A field that nobody has changed here is as on file (`line`); one that was changed is as it was typed, or, with `typed`
+ * false, as it stood before that.
+ */
 function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: boolean): Misc {
   const was = fieldsOf(words)
   if (!was) return typed ? mine : line

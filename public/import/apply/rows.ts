@@ -83,7 +83,10 @@ const isBlank = (value: unknown) =>
   value === null || value === undefined || (typeof value === 'string' && !value.trim())
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
-/** The workbook's products, with what the catalogue knows better. Unless `untags`, a part stays the manufacturer's that the tab of those lacks. */
+/**
+ * The workbook's products, but for what the catalogue knows better. A part that is missing on the tab of the manufacturer's parts stays one of them
+ * in the catalogue, unless the workbook `untags`.
+ */
 export function productRows(
   { products, untags }: Parsed,
   { SHEET_HAS, KEEP_COLS }: Columns,

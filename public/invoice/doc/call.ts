@@ -34,8 +34,8 @@ export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
 export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> =>
   ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 
-/** What the database made of the call: it settles that itself whenever a document's status or ink changes. */
-export async function settleVisit(visitId: string | null): Promise<string | null> {
+/** Whether the call is open or complete. The database decides that by itself whenever its paper or a signature changes. */
+export async function readCallStatus(visitId: string | null): Promise<string | null> {
   if (!visitId) return null
   const { data } = await client.from('rn_visits').select('status').eq('id', visitId).maybeSingle()
   return data?.status ?? null

@@ -209,7 +209,10 @@ export async function agreesToAmount(): Promise<boolean> {
 /** What an independent shop has said. */
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
-/** What was handed over, for each invoice its part: nothing, where there is no amount. None where nobody is asked. `ids`: for payments that are new. */
+/**
+ * The payments that go along with the signature, one for each invoice that it is for. Their amount is null where nothing was handed over; there are
+ * none where the customer isn't asked to pay now. `ids` are those that new payments get, by invoice.
+ */
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []
   let left = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))

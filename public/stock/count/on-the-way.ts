@@ -1,6 +1,6 @@
 // What is between two places while one of them is counted. Whoever counts is told, because nobody else can know where it is.
 import { isLive } from '../../data/index.ts'
-import { client, inWords } from '../../page/index.ts'
+import { client, whyFailed } from '../../page/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page, type CountRow } from '../state.ts'
@@ -16,7 +16,7 @@ function listed(goods: Goods): string {
 /** Answers a sentence for what has left and one for what perhaps has come; or why nobody knows. With `rows` only about their parts. */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
-  if (!isLive(answer)) return { why: answer.error ? inWords(answer) : 'no signal' }
+  if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
   const [left, perhaps] = [gone, coming].map(goods =>

@@ -1,5 +1,5 @@
 // Puts what has come on the van, stock and ticket in one act: once, however often this is pressed and from however many devices.
-import { acting, client, inWords, tell } from '../../page/index.ts'
+import { acting, client, tell, whyFailed } from '../../page/index.ts'
 import { $, assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -132,7 +132,7 @@ async function receive(load: Load): Promise<boolean> {
     ),
   })
   if (answer.error) {
-    if (isOpen()) tell('loadMsg', `Could not record what arrived: ${inWords(answer)}`)
+    if (isOpen()) tell('loadMsg', `Could not record what arrived: ${whyFailed(answer)}`)
     return false
   }
   const received = answer.data as unknown as Received | null

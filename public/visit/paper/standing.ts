@@ -144,7 +144,7 @@ export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] }
 }
 
 /** A × 3, B × 1 */
-export const inWords = (all: Owed[]): string =>
+export const partsInWords = (all: Owed[]): string =>
   all.map(({ line, qty }) => `${line.part_no} × ${tidy(Math.abs(qty))}`).join(', ')
 
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }

@@ -27,7 +27,7 @@ function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
 export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean =>
   !!turndown && turndown.status !== 'requested'
 
-/** Gone for this call, and whoever saved the call had not heard of it: that order doesn't mean it any more. */
+/** Turned down, or billed on another call, since this one was saved: its saved order still counts these goods in, so they come off it. */
 export const isOff = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 

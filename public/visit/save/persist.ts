@@ -58,8 +58,9 @@ const heldPaper =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and
- * day that nobody else knows either. A stop where nothing was sold says nothing of another call, and what has paper stands as it is.
+ * Which count that waits on this device the new one replaces. That of the same call, if there is one. Else, where this call was begun without
+ * signal, the other one that was begun so for this store and day, unless it has paper. A call that was closed without a sale neither replaces
+ * another one nor gives way to it.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)

@@ -5,7 +5,7 @@ import { $, assign, counted, draw, html, listed, type Markup } from '../../theme
 import { caseOf, isOem } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { inOthersHands, inWords, isFixed, kindOfLine, lockedFor, owedOf } from '../paper/standing.ts'
+import { inOthersHands, isFixed, kindOfLine, lockedFor, owedOf, partsInWords } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
@@ -79,7 +79,9 @@ function beyond(): string {
   )
   const papers = [...new Set(more.map(({ line }) => rnKindWord(kindOfLine(line))))]
   const bill = papers.join() === 'invoice' ? 'bills' : papers.length > 1 ? 'take' : 'takes'
-  return more.length ? `Ordered beyond the paper below: ${inWords(more)}. A new ${listed(papers)} ${bill} that.` : ''
+  return more.length
+    ? `Ordered beyond the paper below: ${partsInWords(more)}. A new ${listed(papers)} ${bill} that.`
+    : ''
 }
 
 /** The customer or the warehouse has these: they are to look at. */

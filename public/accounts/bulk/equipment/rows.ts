@@ -45,7 +45,8 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
     const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
-    // One that was imported before the workbook had its number. Without a date it may also have come in the place of one that is gone.
+    // Imported before the workbook had its serial number, it keeps the id of that time. Without a date all of a part look alike: there one that has
+    // gone home is another machine.
     const isKnown = machine.placed_on
       ? there.has(nextId(unnumbered))
       : there.get(nextId(unnumbered))?.removed_on === null

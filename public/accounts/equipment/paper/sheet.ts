@@ -1,5 +1,5 @@
 // An agreement or a receipt on the screen: the sheet that is printed and signed.
-import { client, inWords, tell } from '../../../page/index.ts'
+import { client, tell, whyFailed } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
 import { $, assign, draw } from '../../../theme/index.ts'
@@ -86,7 +86,7 @@ async function print(): Promise<void> {
     .select()
   if (answer.data?.[0]) await replace(kind, answer.data[0])
   if (showing.AGR_SHOWING?.id !== paper.id) return
-  if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${inWords(answer)}`)
+  if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${whyFailed(answer)}`)
   if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as MachinePaper
   tell(
     'paperMsg',
