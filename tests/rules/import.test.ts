@@ -261,14 +261,21 @@ describe('a workbook', () => {
   })
 
   test('that has prices of two years is read by the day from which they count', () => {
+    // One goes on where no later one follows it: in a row, or in a table of its own.
     const both = [
       ['SKU', '2026 Cost', '2027 Cost'],
       ['115', 6, 7],
+      ['203', 8, null],
+      ['SKU', '2026 Cost'],
+      ['310', 9],
     ]
-    const prices = ['2026-12-20', '2027-01-04'].map(
-      priceFrom => read({ G: both }, { priceFrom }).lists.get('G')!.get('115')!.price,
+    const prices = ['2026-12-20', '2027-01-04'].map(priceFrom =>
+      [...read({ G: both }, { priceFrom }).lists.get('G')!.values()].map(({ price }) => price),
     )
-    expect(prices).toEqual([6, 7])
+    expect(prices).toEqual([
+      [6, 8, 9],
+      [7, 8, 9],
+    ])
   })
 
   test('reads a matrix’s spellings as the catalogue’s own when one product answers', () => {

@@ -80,6 +80,8 @@ export interface Columns {
   at: Map<Key, number>
   /** The heading that the price stands under, null without one that is known, and others that could be meant. */
   price: { read: string | null; others: string[] } | null
+  /** Where the prices of earlier years stand, the latest first. */
+  earlier: number[]
   /** Where a part number stands that the first column lacks. */
   alternate: number | undefined
 }
@@ -113,5 +115,9 @@ export function columnsOf(headings: string[], priceFrom: string | null): Columns
   const column = at.get(prices.find(key => at.has(key)) ?? 'price')
   const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
   const read = column === undefined ? null : headings[column]!
-  return { at, alternate, price: read === null && !others.length ? null : { read, others } }
+  const month = (i: number) => monthIn(headings[i]!)
+  const earlier = [...headings.keys()]
+    .filter(i => column !== undefined && month(i) < month(column) && keyOf(headings[i]!) === keyOf(read!))
+    .sort((a, b) => month(b) - month(a))
+  return { at, alternate, price: read === null && !others.length ? null : { read, others }, earlier }
 }

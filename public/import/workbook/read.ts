@@ -322,7 +322,9 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const money = byColumn(row, columns, read.money)
   const [advi, tech] = [money('advi'), money('tech')]
   const key = priceColumn(columns)
-  const price = key && byColumn(row, columns, read.price)(key)
+  // A price goes on where no later one follows it.
+  const places = key ? [columns.at.get(key)!, ...columns.earlier] : []
+  const price = key && read.price(row[places.find(i => writtenIn(row[i])) ?? places[0]!])
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
   const isUnclear = (spiff: Said<number>, column: Key) => spiff === undefined && columns.at.has(column)
   const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
