@@ -17,6 +17,8 @@ export interface Visit {
   visit_date: string
   week_ending: string | null
   lines: VisitLine[]
+  /** Parts of which the call has yet to get some: they wait until it is over. */
+  waiting?: string[]
 }
 
 interface PlannedCell {

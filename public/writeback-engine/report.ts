@@ -30,6 +30,12 @@ export function linesOf(
     `${dry ? 'would add' : 'added'} to the card's Set Up Sheet: `,
     ({ name, suRow, col }) => `${name} (row ${suRow}, column ${colLet(col)})`,
   )
+  say(
+    [...adds, ...skipped].filter(({ v }) => v.waiting?.length),
+    'NOT written yet, since the call is still open -- run this again once it is complete: ',
+    ({ v }) => `${v.visit_date} (${v.waiting!.join(', ')})`,
+    '; ',
+  )
   const full = isFull ? ' (no empty part rows left on its Set Up Sheet)' : ''
   say([...missingParts], `parts with no column on the card, NOT written${full}: `, part => part)
   say(adds, `${dry ? 'would add' : 'adding'} ${adds.length}: `, ({ v, row }) => `${v.visit_date} -> row ${row}`)

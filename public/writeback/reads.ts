@@ -50,12 +50,15 @@ export async function readTerritory(
         ),
     ),
   )
-  const visits = new Map(calls.data.map(call => [call.id, { ...call, lines: [] as Visit['lines'] }]))
+  const visits = new Map(
+    calls.data.map(call => [call.id, { ...call, lines: [] as Visit['lines'], waiting: [] as string[] }]),
+  )
   for (const { visit_id, part_no, counted, ordered, delivered } of lines) {
     const visit = visits.get(visit_id)
     // The card shows what went onto the shelf. What is still to come goes on it with the next run: no cell is written twice.
     if (visit?.status === 'complete' || delivered === null)
       visit?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
+    else visit?.waiting.push(part_no)
   }
   return { accts, noOf, visits: [...visits.values()] }
 }

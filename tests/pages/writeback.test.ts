@@ -99,6 +99,7 @@ test('what an open call has yet to get is written once it is over', async () => 
   await called('2026-10-09', { part_no: '5099', counted: 3 })
   await say('open', 0)
   expect(await write()).not.toContain(9)
+  expect(await words(page, '#cards')).toMatch(/once it is complete: .*2026-10-09 \(5099\)/)
   await say('complete', null)
   expect(await write()).toEqual([5, 9])
 })
