@@ -1,5 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { isReviewed, review, turnTwin, type OnFile, type Reviewed } from '../../public/accounts/bulk/cards.ts'
+import {
+  isReviewed,
+  review,
+  turnTwin,
+  withoutCopies,
+  type OnFile,
+  type Reviewed,
+} from '../../public/accounts/bulk/cards.ts'
 import { shelfNotes, visitNote } from '../../public/accounts/bulk/landed.ts'
 import { applyPartDecisions, scanUnknownParts, type Unknown } from '../../public/accounts/bulk/parts.ts'
 import { matchList } from '../../public/accounts/bulk/price-list.ts'
@@ -120,6 +127,21 @@ describe('a card', () => {
   test('of a chain is told by its name alone: the number is that of all its stores', () => {
     const row = review({ ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' }, 'Chain.xlsx', alder)
     expect(isReviewed(row) && row.exists?.name).toBe('Alder Ford')
+  })
+
+  test('that was copied for another store is told by the card of that one, unless it has its number', () => {
+    const rows = [
+      ['Main Street Motors', '412', 'Main Street Motors 2026.xlsx'],
+      ['Alder Ford', '999', 'Alder Ford 2026.xlsx'],
+      ['Main Street Motors', '412', 'Alder Ford 2025.xlsx'],
+      ['Main Street Motors', '', 'Alder Ford 2024.xlsx'],
+      ['Main Street Motors', '999', 'Alder Ford 2023.xlsx'],
+    ].map(([name = '', account_no = '', file = '']) => {
+      const age = { year: Number(file.slice(-9, -5)), last: '' }
+      return review({ ...reading(name, { account_no }), age }, file, onFile([]))
+    })
+    const skip = 'its file is called after Alder Ford: correct its name, or its Info Sheet'
+    expect(rows.map(withoutCopies).map(row => row.skip)).toEqual([undefined, undefined, skip, skip, undefined])
   })
 
   test('can be turned into an update of its twin, and back', () => {

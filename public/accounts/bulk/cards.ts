@@ -127,13 +127,21 @@ export const isTakenWhole = (row: Reviewed, rows: ReviewRow[]): boolean => row.i
 /** Whether somebody may want more of it than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 
+const calledAfter = ({ name }: { name: string }): string =>
+  `its file is called after ${name}: correct its name, or its Info Sheet`
+
 /** A store has one workbook a year: beside that, one of its number that is called otherwise, and says no other year, was copied for another store. */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
   if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
+  const number = custKey(card.account_no)
+  // Its number may say that it is that store's own.
+  const others = rows.filter(isReviewed).filter(each => !number || custKey(each.card.account_no) !== number)
+  const meant = copiedFor(file, name, row, others)
+  if (meant) return { file, name, skip: calledAfter(meant) }
   const isSame = (each: Reviewed) =>
-    (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === custKey(card.account_no)
+    (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === number
   const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
   return own ? { file, name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` } : row
 }
@@ -155,12 +163,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
   if (exists?.territory_id && exists.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
   const other = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
-  if (other)
-    return {
-      file,
-      name: secondName,
-      skip: `its file is called after ${other.name}: correct its name, or its Info Sheet`,
-    }
+  if (other) return { file, name: secondName, skip: calledAfter(other) }
   return {
     ...reading,
     ...listsOf(reading.card, exists, onFile),
