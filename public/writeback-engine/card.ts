@@ -61,7 +61,8 @@ export async function writeCard(
   const meant = copiedFor(fileName, identity.name, account, accts)
   if (meant) return leave(`its file is called after ${meant.name}, its Info Sheet after ${account.name} -- left alone`)
   result.account = account
-  const year = identity.year ?? new Date().getFullYear()
+  const thisYear = new Date().getFullYear()
+  const year = identity.year ?? thisYear
   const isOther = (tab: string) =>
     tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
   const other = runsheetsIn(book).find(isOther)
@@ -73,7 +74,7 @@ export async function writeCard(
   if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
 
   const own = visits.filter(({ account_id }) => account_id === account.id)
-  const isItsYear = yearsOf(identity.year, grid.calls, own)
+  const isItsYear = yearsOf(identity.year, grid.calls, own, thisYear)
   if (!isItsYear) return leave('could not tell which year it is for: put the year into its name -- left alone')
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))

@@ -30,10 +30,17 @@ const yearOf = ({ visit_date }: Visit) => Number(visit_date.slice(0, 4))
  * Which years' calls belong on a card: around New Year there are two. Its name says it, else its first row; one that went on into another year
  * goes on. Null where nobody can tell.
  */
-export function yearsOf(named: number | null, calls: Call[], visits: Visit[]): ((year: number) => boolean) | null {
+export function yearsOf(
+  named: number | null,
+  calls: Call[],
+  visits: Visit[],
+  thisYear: number,
+): ((year: number) => boolean) | null {
   const [first, last] = [calls[0], calls.at(-1)]
   const years = new Set(visits.map(yearOf))
-  if (!first || !last) return named === null && years.size > 1 ? null : year => year === (named ?? year)
+  // A new one may wait for this year's first call.
+  if (!first || !last)
+    return named === null && visits.some(v => yearOf(v) !== thisYear) ? null : year => year === (named ?? year)
   // The first week of a year may hold a call of the last one.
   const begun = Number((first.we || first.iso).slice(0, 4))
   const until = Number(last.iso.slice(0, 4))

@@ -177,6 +177,7 @@ test('a call without its row of fills is one all the same', async () => {
 })
 
 test('around New Year each call goes onto the card of its year', async () => {
+  const unclear = 'could not tell which year it is for: put the year into its name -- left alone'
   const visits = ['2025-12-19', '2025-12-30', '2026-02-06'].map(date => visit(date))
   const [december, february] = [['2025-12-19', '2025-12-30'], ['2026-02-06']]
   const began = (date: string): BookCall[] => [{ date, counted: { 5068: 1 } }, ...mainStreet.calls]
@@ -199,9 +200,16 @@ test('around New Year each call goes onto the card of its year', async () => {
     )
     const written = bytes ? (await calls(bytes)).calls.map(call => call.slice(0, 10)) : []
     expect([file, visits.map(({ id }) => id).filter(id => written.includes(id))]).toEqual([file, gets])
-    if (!gets.length)
-      expect(lines).toEqual(['could not tell which year it is for: put the year into its name -- left alone'])
+    if (!gets.length) expect(lines).toEqual([unclear])
   }
+  // A new one waits for the first call of this year.
+  const lastYear = visit(`${new Date().getFullYear() - 1}-12-30`)
+  const { lines } = await write(
+    sheet(rows => rows, { calls: [] }),
+    [lastYear],
+    'Main Street Motors.xlsx',
+  )
+  expect(lines).toEqual([unclear])
 })
 
 test('a card on which nobody can tell what stands where is left alone', async () => {
