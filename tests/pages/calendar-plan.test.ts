@@ -145,6 +145,19 @@ test('a series is born on a day, and one of its occurrences goes its own way', a
   )
 })
 
+test('a series that is put on a day gone by runs on that day of the week', async () => {
+  await repeating('Alpha', 2)
+  const page = await calendar('', { now: '2026-09-30T09:00' })
+  await drag(page, inPool(page, 'Alpha'), day(page, '09-28'))
+  await answer(page, 'Every 2 weeks from Monday 10/5')
+  await settles(() => message(page)).toBe('Alpha now calls every 2 weeks from Monday 10/5.')
+  await page.locator('#span').selectOption('2')
+  await drag(page, callOn(page, '10-05'), day(page, '09-29'), 0.9)
+  await answer(page, 'This and following visits, from Tuesday 10/6')
+  await settles(() => callOn(page, '10-06').count()).toBe(1)
+  expect((await plan()).slice(0, 3)).toEqual(['10-06', '10-20', '11-03'])
+})
+
 test('this and the following visits go to another day: the visits before it stay, and none stands twice', async () => {
   await repeating('Alpha', 1, '2026-09-29')
   const page = await calendar()

@@ -1,6 +1,6 @@
 // What comes of a card that was dropped: a call is placed, moved, put into another order or taken off. Where a series is concerned, it asks.
 import { askChoice, client } from '../../page/index.ts'
-import { rnToday } from '../../session/index.ts'
+import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { capital, everyWeeks, html } from '../../theme/index.ts'
 import { change, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
@@ -19,8 +19,8 @@ export type Source = { account: string } | { call: string }
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
 
-/** A series begins today at the earliest: nobody has missed what it wants of the past. */
-const startOf = (day: string): string => [day, rnToday()].sort()[1]!
+/** A series begins today at the earliest, on the weekday that was meant: nobody has missed what it wants of the past. */
+const startOf = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math.ceil(daysFrom(day, rnToday()) / 7)))
 
 const isRecord = 'That call already happened — its date is a record now.'
 
@@ -28,6 +28,7 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
   const { id, account_id } = call
   const account = accountWith(account_id)
   const weeks = frequencyOf(account_id)
+  const start = startOf(dropped)
   const answer =
     account && call.rule_date && weeks
       ? await askChoice(
@@ -35,13 +36,17 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
           html`${account.name} repeats ${everyWeeks(weeks)}. Moving it to ${dated(dropped)}.`,
           [
             { answer: 'one', words: 'This visit only' },
-            { answer: 'following', words: 'This and following visits', cls: 'go' },
+            {
+              answer: 'following',
+              words: `This and following visits${start === dropped ? '' : `, from ${dated(start)}`}`,
+              cls: 'go',
+            },
           ],
           'Cancel',
         )
       : 'one'
   if (!answer) return
-  const day = answer === 'one' ? dropped : startOf(dropped)
+  const day = answer === 'one' ? dropped : start
   const isMoved =
     answer === 'one'
       ? await change(
