@@ -676,7 +676,7 @@ test('paper that is refused leaves the call saved, and what stands is brought up
 
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
   const { backend, line } = site
-  await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
+  await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'Cash'])
   const { id: invoice_id } = await aDocument(backend, store, { status: 'void' })
   const taken = { method: 'check', amount: 20, reference: '77', received_on: '2026-10-12', week_ending: '2026-10-16' }
   await aRow(backend, 'rn_payments', { distributor_id, account_id: store.id, invoice_id, ...taken })
@@ -704,7 +704,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.locator('#heldDocs [data-act=sign]').first().click()
   await page.locator('#mHeldSign.on').waitFor()
   expect([await page.locator('#hsMethod').inputValue(), await page.locator('#hsAmount').inputValue()]).toEqual([
-    'check',
+    'cash',
     '25.00',
   ])
   expect(await words('#hsBefore')).toBe('The document totals $45.00. Taken before: $20.00 (check 77).')

@@ -1,7 +1,7 @@
 // Makes a call's paper without signal, as jobs that wait behind its count. Only where nobody else can have made any.
 import { rnOutbox, rnUnheardPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { rnCanonRow, toCents } from '../../session/index.ts'
+import { rnCanonRow, rnPayMethodOf, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld } from '../held/jobs.ts'
@@ -72,8 +72,11 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
   )
 }
 
-const payOf = ({ terms, pay_method }: Settings): string | null =>
-  terms?.trim().toUpperCase() === 'COD' ? 'check' : pay_method && pay_method !== 'net30' ? pay_method : null
+/** Null where it is billed. */
+const payOf = (settings: Settings): string | null => {
+  const way = rnPayMethodOf(settings)
+  return way === 'net30' ? null : way
+}
 
 /** A press with signal that got no answer: what it sent may have landed, so the very same documents are held. */
 interface Sent {
