@@ -165,6 +165,13 @@ test('a second call shows the one in progress and those before it, without signa
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/29$/)
 })
 
+test('an older call that is open again is resumed from In progress, and the row starts a new one', async () => {
+  await aCall(site.backend, alder, { visit_date: '2026-09-29' })
+  await ended(alder, '2026-10-12')
+  await begin()
+  await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/12 Start new')
+})
+
 test('a store is made ready anew when its second call of a day has ended elsewhere', async () => {
   const day = { visit_date: '2026-10-12' }
   const [first, second] = ['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffffffffffff']

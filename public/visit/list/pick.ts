@@ -86,6 +86,8 @@ function storeRow({ id, name }: Account): Markup {
   const isThrow = page.THROW.has(id)
   const canOpen = !!size || isThrow
   const isOpen = visits[0]?.status === 'open'
+  // An older one may be open again, whose paper was made void.
+  const hasOpen = visits.some(({ status }) => status === 'open')
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
@@ -95,7 +97,7 @@ function storeRow({ id, name }: Account): Markup {
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${
       canOpen
-        ? isOpen
+        ? hasOpen
           ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
           : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
         : size === 0 &&
