@@ -72,9 +72,9 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
   )
 }
 
-/** Null where it is billed. */
+/** How the store pays as it signs. Null where it is billed. */
 const payOf = (settings: Settings): string | null => {
-  const way = rnPayMethodOf(settings)
+  const way = settings.terms?.trim().toUpperCase() === 'COD' ? 'check' : rnPayMethodOf(settings)
   return way === 'net30' ? null : way
 }
 
