@@ -447,6 +447,35 @@ const laterWorks: typeof works = {
       return [lines[0].claimed_on, kept!.claimed_on].map(id => id === sheet.id)
     }
   },
+
+  async *'a sheet that is reopened, so that one of its weeks is turned in by itself'({ backend, distributor_id }) {
+    const territory = await aTerritory(backend, distributor_id, { name: 'East' })
+    const { id: territory_id } = territory
+    const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id })
+    const { id: account_id } = await aStore(backend, territory)
+    const sheets: Row[] = []
+    for (const week_ending of [week, '2026-10-23']) {
+      const paid = { method: 'check', received_on: week_ending, week_ending, amount: sheets.length + 1 }
+      await aRow(backend, 'rn_payments', { distributor_id, account_id, ...paid })
+      sheets.push(await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id, week_ending }))
+    }
+    const [first, both] = sheets as [Row, Row]
+    const turn = (sheet: Row, submitted_at: string | null) => write(rep, 'rn_week_checkins', sheet, { submitted_at })
+    yield
+    await turn(both, now())
+    yield
+    await turn(both, null)
+    yield
+    await turn(first, now())
+    yield
+    yield
+    await turn(both, now())
+    return async () => {
+      const kept = 'select reading from private.sheet_readings where sheet_id = $1'
+      const read = await Promise.all([first, both].map(({ id }) => backend.sql(kept, [id])))
+      return read.map(([sheet]) => sheet!.reading.pays.map(({ amount }: Row) => amount))
+    }
+  },
 }
 
 const stages = ['1.0.0', '1.2.0'].flatMap(version => [1, 2, 3, 4, 5].map(step => [step, version] as const))
@@ -488,6 +517,7 @@ test.each(stages)('what has come to step %i on %s goes on in this version', asyn
       ],
       'payouts that the bank has had': [[['Rae', true, null, 10, 12]], [['Rae', true, week, 10, 0]]],
       'cash at a store that moves': [true, true],
+      'a sheet that is reopened, so that one of its weeks is turned in by itself': [[1], [2]],
     }),
   })
   expect(await wrongStock(backend)).toEqual([])
