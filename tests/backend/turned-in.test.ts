@@ -150,6 +150,28 @@ test('a week that a later sheet was turned in for leaves everything there when i
   ])
 })
 
+test('what a sheet has taken along stays on it alone, also beneath a third one that reaches over the weeks between', async () => {
+  const [third, fourth] = ['2026-09-18', '2026-09-25']
+  const write = (week: string, submitted_at: Date | null) =>
+    backend.sql('update rn_week_checkins set submitted_at = $1 where (territory_id, week_ending) = ($2, $3)', [
+      submitted_at,
+      north.id,
+      week,
+    ])
+  await take(first, 10)
+  for (const week of [first, fourth]) await turnIn(north, week)
+  await write(first, null)
+  await turnIn(north, third)
+  await expect(turnIn(north, second)).rejects.toThrow(
+    'This week stands on the sheet of the week ending 09/18/2026. Reopen that one first.',
+  )
+  for (const at of [null, new Date()]) await write(fourth, at)
+  expect([await sheet(north, '2026-08-29', third), await sheet(north, '2026-09-05', fourth)]).toEqual([
+    [0, 10, 0, 0],
+    [0, 0, 0, 0],
+  ])
+})
+
 test('what a store did in the first days of the first period goes along with it, too', async () => {
   // Its first week was closed by a Sunday.
   const day = '2026-08-30'

@@ -3,6 +3,7 @@
 -- everything there when it is turned in by itself.
 -- A loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
 -- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
+-- No week leaves anything on a sheet beneath a third one, wherever that one begins.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -106,7 +107,7 @@ begin
     perform private.check(not (stays or found) or not exists (
       select from rn_week_checkins
       where territory_id = new.territory_id and submitted_at is not null and week_ending > later.week_ending
-        and covers_since between new.week_ending + 1 and later.week_ending),
+        and covers_since <= later.week_ending),
       format('This week stands on the sheet of the week ending %s. Reopen that one first.', to_char(later.week_ending, 'MM/DD/YYYY')));
   end if;
   return null;
