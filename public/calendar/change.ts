@@ -12,7 +12,7 @@ export interface Answer {
   status: number
 }
 
-export const MOVED_ON = 'That has changed meanwhile. It stands here as it is now.'
+export const MOVED_ON = 'That has changed in the meantime. This is how it stands now.'
 
 let last: Promise<unknown> = Promise.resolve()
 

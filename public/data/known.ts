@@ -72,7 +72,7 @@ export interface FormRow<Name extends keyof Tables> {
 export const isHeard = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
 
 /** Nobody heard what became of it. */
-export const UNHEARD = 'No answer, so it may have been done or not. It shows once you are back in signal.'
+export const UNHEARD = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
 
 /** Rows that a login may not touch are left alone without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
@@ -225,7 +225,7 @@ function tell(table: string, sent: Sending[], others: Other[], telling: Telling,
     if (isThere) note(place, field, { filled: boxes.get(field)!.filled, stands, sent: [] })
   }
   const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
-  return `This has changed meanwhile: ${fields.join(', ')}. ${again}`
+  return `This has changed since you opened it: ${fields.join(', ')}. ${again}`
 }
 
 interface Saved<Name extends keyof Tables> {

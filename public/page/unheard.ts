@@ -14,7 +14,7 @@ export const whyNot = (
 ): string =>
   status
     ? `${failed}: ${error!.message}`
-    : 'No answer, so it may have gone through or not. Press again when you are back in signal: nothing is written twice.'
+    : 'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
 
 export const unheard = {
   /** The id that was sent, while nobody has heard what became of it. */

@@ -46,7 +46,7 @@ async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: st
 async function changedSince({ id, updated_at }: Call): Promise<string | null> {
   const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
   if (!isLive(answer)) return answer.error?.message ?? NO_SIGNAL
-  return answer.data?.length ? null : 'The call has changed meanwhile.'
+  return answer.data?.length ? null : 'The call has changed since you opened it.'
 }
 
 /** Asks, deletes, says what came of it and reads everything anew. */

@@ -107,7 +107,7 @@ function inFolder(handle: FileSystemFileHandle): Card {
     async save(bytes) {
       const { lastModified, size } = await handle.getFile()
       if (lastModified !== asRead.lastModified || size !== asRead.size)
-        throw new Error('it was changed meanwhile. Press Update my cards again.')
+        throw new Error('it was changed in the meantime. Press Update my cards again.')
       const file = await handle.createWritable()
       try {
         await file.write(bytes)

@@ -60,7 +60,7 @@ test('of two who change the same field the second is told, once', async () => {
   const said = await Promise.all([save(0, { phone: '1' }), save(1, { phone: '2', city: 'Reno' })])
   const second = said.findIndex(one => typeof one === 'string')
   expect(said[second]).toBe(
-    `This has changed meanwhile: phone is ${second ? 1 : 2} now. Save again to put yours in its place.`,
+    `This has changed since you opened it: phone is ${second ? 1 : 2} now. Save again to put yours in its place.`,
   )
   expect(said[1 - second]).toBe(1)
   expect(await stands()).toEqual(
@@ -145,7 +145,9 @@ test('what one has taken off comes back only by whoever was told, and by name', 
   const van = await aVan(backend, await aTerritory(backend, String(distributor_id)))
   const admin = (await backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id) })).client
   const gone = (what: string) =>
-    expect.stringContaining(`This has changed meanwhile: ${what} is gone now. Save again to put yours in its place.`)
+    expect.stringContaining(
+      `This has changed since you opened it: ${what} is gone now. Save again to put yours in its place.`,
+    )
   const person = { name: 'Bo', email: null, role_label: 'Owner' }
   const card = { title: 'May news', body: 'Rings are half price' }
   const week = { territory_id: territory.id, week_ending: '2026-05-01' }

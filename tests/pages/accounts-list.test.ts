@@ -205,7 +205,7 @@ describe('a call that is dated wrong', () => {
     await site.backend.sql(`update rn_visits set visit_date = '2025-03-04' where id = $1`, [id])
     await page.getByText('03/05/2025 under 03/07/2025').click()
     await settles(() => text(page, '#checkMsg')).toMatch(
-      /^Not saved: This has changed meanwhile: the date is 03\/04\/2025 now\./,
+      /^Not saved: This has changed since you opened it: the date is 03\/04\/2025 now\./,
     )
     expect(await stored('select visit_date::text from rn_visits where distributor_id = $1')).toEqual(['2025-03-04'])
   })

@@ -244,7 +244,7 @@ describe('a save', () => {
       if (what === 'settings')
         // The box was blank, and hid a number that nobody here has seen.
         expect(await save(page)).toBe(
-          'Failed: This has changed meanwhile: Phone is contacts now. Save again to put yours in its place.',
+          'Failed: This has changed since you opened it: Phone is contacts now. Save again to put yours in its place.',
         )
       expect(await save(page)).toBe('Saved.')
       await page.context().close()

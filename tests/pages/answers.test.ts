@@ -572,7 +572,7 @@ test.each(shared)(
     await settles(isSaved).toBe(false)
     expect([await onFile(), (await page.locator(form.said).allTextContents()).join()]).toEqual([
       theirs,
-      expect.stringContaining('changed meanwhile'),
+      expect.stringContaining('changed since you opened it'),
     ])
     await send(form.typed)
     await settles(isSaved).toBe(true)
@@ -694,7 +694,7 @@ test('two people who save one record at once both keep theirs, and of the same b
   const said = await save([{ '#f_phone': '1' }, { '#f_phone': '2' }])
   const first = said.indexOf('Saved.')
   expect(said[1 - first]).toBe(
-    `Failed: This has changed meanwhile: Phone is ${first + 1} now. Save again to put yours in its place.`,
+    `Failed: This has changed since you opened it: Phone is ${first + 1} now. Save again to put yours in its place.`,
   )
 })
 

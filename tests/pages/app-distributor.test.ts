@@ -373,7 +373,8 @@ describe('what the distributor tells others', () => {
     await soon(() => news.getByLabel('Title').inputValue()).toBe('Wipers')
     await clear()
     await save('Wiper blades')
-    const gone = 'Not saved: This has changed meanwhile: it is gone now. Save again to put yours in its place.'
+    const gone =
+      'Not saved: This has changed since you opened it: it is gone now. Save again to put yours in its place.'
     await soon(() => says(page, 'shopMsg')).toBe(gone)
     await press(page, 'Save newsletter')
     await soon(() => says(page, 'shopMsg')).toBe('Saved — every account manager sees it on their page.')

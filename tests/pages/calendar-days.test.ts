@@ -186,7 +186,7 @@ test('a note is its writer’s and the admins’ to change', async () => {
   await page.fill('#noteDay', '2026-10-01')
   await press(page, 'noteSave')
   await said(page, 'noteMsg').toBe(
-    'This has changed meanwhile: it stands on Wednesday 9/30. Save again to put yours in its place.',
+    'This has changed since you opened it: it stands on Wednesday 9/30. Save again to put yours in its place.',
   )
   await press(page, 'noteSave')
   await settles(() => onDay(page, '10-01')).toBe('Fuel up first')
@@ -283,7 +283,7 @@ test('without signal nothing is sent, and what is known stays', async () => {
   await press(page, 'offCancel')
   await page.locator('.note').click()
   await press(page, 'noteRemove')
-  await said(page, 'noteMsg').toBe('No connection — it may be gone or not. Press again.')
+  await said(page, 'noteMsg').toBe('No connection — it may or may not be gone. Press again.')
   await site.line.mend()
   await press(page, 'noteRemove')
   await said(page, 'msg').toBe('Removed the note on Tuesday 9/29.')

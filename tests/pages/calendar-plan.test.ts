@@ -237,7 +237,7 @@ describe('a card that is dropped', () => {
 
     await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-01' where id = $1`, [id])
     await drag(page, callOn(page, '09-29'), day(page, '09-30'))
-    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+    await settles(() => message(page)).toBe('That has changed in the meantime. This is how it stands now.')
     expect(await onDay(page, '10-01')).toBe('Alpha one-off')
 
     site.line.by(refusing('rn_account_settings'))
@@ -351,7 +351,7 @@ describe('a frequency', () => {
       [alpha.id],
     )
     await choose(page, callOn(page, '09-28').locator('.freq'), name)
-    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+    await settles(() => message(page)).toBe('That has changed in the meantime. This is how it stands now.')
     expect(await onDay(page, '09-29')).toBe('Alpha every 6 wk')
     expect(await plan()).toEqual(['09-29', '11-10'])
   })
@@ -365,7 +365,7 @@ describe('a frequency', () => {
     ])
     await drag(page, callOn(page, '09-28'), day(page, '09-30'), 0.9)
     await answer(page, 'This and following visits')
-    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+    await settles(() => message(page)).toBe('That has changed in the meantime. This is how it stands now.')
   })
 
   test('the pool keeps to what is typed in its filter while the plan is drawn anew, and no key reaches what that leaves out', async () => {

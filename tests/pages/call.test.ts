@@ -642,7 +642,7 @@ test('a call is not closed over paper that was raised meanwhile; once it is sign
   await page.locator('#mAsk.on').waitFor()
   const paper = await aDocument(site.backend, main, { visit_id, status: 'issued' })
   await answer('Mark the visit complete')
-  await page.getByText('The call has changed meanwhile.').waitFor()
+  await page.getByText('The call has changed since you opened it.').waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
   await openStore()
   await site.backend.sql(

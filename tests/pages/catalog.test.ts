@@ -375,12 +375,12 @@ describe('a product that another admin changes meanwhile', () => {
 
     await one.locator('[data-remove]').first().click()
     expect(await save(one)).toBe(
-      'Failed saving contents: This has changed meanwhile: 205: Quantity is 5 now. Save again to put yours in its place.',
+      'Failed saving contents: This has changed since you opened it: 205: Quantity is 5 now. Save again to put yours in its place.',
     )
     expect([await save(one), await kitOf('K12')]).toEqual(['Saved', ['411 1', '900 1', '901 1']])
     await other.locator('[data-qty]').first().fill('7')
     expect(await save(other)).toBe(
-      'Failed saving contents: This has changed meanwhile: 205 is gone now. Save again to put yours in its place.',
+      'Failed saving contents: This has changed since you opened it: 205 is gone now. Save again to put yours in its place.',
     )
     expect([await save(other), await kitOf('K12')]).toEqual(['Saved', ['411 1', '900 1', '901 1', '205 7']])
   })

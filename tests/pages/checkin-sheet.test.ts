@@ -247,7 +247,7 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
   await page.locator('#roaAmount').fill('25')
   site.line.by(losing('rn_payments'))
   await page.locator('#roaAdd').click()
-  await says('roaMsg').toBe('No answer, so it may be recorded or not. Press Add again: it is not taken twice.')
+  await says('roaMsg').toBe('No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.')
   site.line.by()
   await page.locator('#roaAdd').click()
   await says('roaMsg').toBe('Added $25.00 for Alder Ford.')

@@ -209,7 +209,7 @@ test('a price that somebody else of the store has set meanwhile shows in place o
   await says(first, '#rrMsg').toContain('Saved the retail on 5068')
   await type(second, 'Retail $', '40')
   await says(second, '#rrMsg').toBe(
-    'This has changed meanwhile: the retail on 5068 is 34 now. Type yours again to put it in its place.',
+    'This has changed since you opened it: the retail on 5068 is 34 now. Type yours again to put it in its place.',
   )
   expect(await second.getByLabel('Retail $').inputValue()).toBe('34')
   await type(second, 'Retail $', '40')

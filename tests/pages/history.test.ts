@@ -131,7 +131,7 @@ test('dealers are put into a group by hand, which a reload keeps; one that someb
   await other.getByLabel('Group name').fill('Asian makes')
   await site.backend.sql(`update rn_report_groups set name = 'Toyotas' where name = 'Toyota stores'`)
   await other.getByRole('button', { name: 'Save changes' }).click()
-  await settles(() => words(other, '#groupMsg')).toContain('This has changed meanwhile: name is Toyotas now.')
+  await settles(() => words(other, '#groupMsg')).toContain('This has changed since you opened it: name is Toyotas now.')
   await other.getByRole('button', { name: 'Save changes' }).click()
   await settles(() => title(other).innerText()).toBe('Dashboard — group Asian makes')
 

@@ -617,7 +617,7 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   await heading(page, 'BLK/PLT').click()
   await page.locator('#spopRate').fill('0.8')
   await press(page, 'spopDone')
-  await settles(() => words(page, '#spopMsg')).toBe('This ask was changed meanwhile. Look at it again.')
+  await settles(() => words(page, '#spopMsg')).toBe('This ask was changed in the meantime. Look at it again.')
   await press(page, 'spopDone')
   await settles(asked).toEqual(['0.6 approved', '0.8 requested'])
   // Nobody declines what they never saw.
@@ -625,7 +625,7 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   await theirs.locator('#spopRate').fill('0.9')
   await press(theirs, 'spopDone')
   await settles(() => words(theirs, '#spopMsg')).toBe(
-    'This has changed meanwhile: $0.50 is in force now, and $0.80 is asked for. Press Done again to put yours in its place.',
+    'This has changed since you opened it: $0.50 is in force now, and $0.80 is asked for. Press Done again to put yours in its place.',
   )
   await press(theirs, 'spopDone')
   await settles(() => said(theirs)).toBe('BLK/PLT is $0.90 at this account now.')
@@ -647,7 +647,7 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
     await value(theirs, first)
     await press(second, 'spopDone')
     await settles(() => words(second, '#spopMsg')).toBe(
-      `This has changed meanwhile: $${Number(first).toFixed(2)} is in force now. Press Done again to put yours in its place.`,
+      `This has changed since you opened it: $${Number(first).toFixed(2)} is in force now. Press Done again to put yours in its place.`,
     )
     await second.locator('#spopRate').fill(typed)
     await press(second, 'spopDone')
@@ -669,10 +669,14 @@ test('nobody goes over a value of a token that they have not seen, also where it
   await boss.client.rpc('rn_token_set', { p_account: String(store.id), p_colour: 'black', p_value: 1.3 })
   site.line.by(refusing('rn_spiff_rates'))
   await press(page, 'spopDone')
-  await settles(() => words(page, '#spopMsg')).toMatch(/^This may have changed meanwhile, and could not be read\./)
+  await settles(() => words(page, '#spopMsg')).toMatch(
+    /^This may have changed in the meantime, and could not be read\./,
+  )
   site.line.by()
   await press(page, 'spopDone')
-  await settles(() => words(page, '#spopMsg')).toMatch(/^This has changed meanwhile: \$1\.30 is in force now\./)
+  await settles(() => words(page, '#spopMsg')).toMatch(
+    /^This has changed since you opened it: \$1\.30 is in force now\./,
+  )
   expect(await worth()).toEqual([{ unit_value: 1.3 }])
   await press(page, 'spopDone')
   await settles(worth).toEqual([{ unit_value: 1.4 }])

@@ -209,7 +209,7 @@ test('an order is placed with its special order, and waits to arrive', async () 
   await settles(() => words('#openRows')).toMatch(/Kim Keeper 1 24 Placed 9\/28\/2026/)
 })
 
-const unanswered = /^No answer, so it may have gone through or not/
+const unanswered = /^No answer, so it may or may not have gone through/
 
 /** The signal goes with the placing: before it arrives, or with its answer. */
 function goneWithPlacing(lands: boolean): void {

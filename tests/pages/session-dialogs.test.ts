@@ -459,7 +459,7 @@ describe('a short pick', () => {
       await pick(second, ['4'], 'bent')
       await said(
         second,
-        `115: This has changed meanwhile: Going is ${theirs} now, the reason is one kit short now. Record it again to put yours in its place.`,
+        `115: This has changed since you opened it: Going is ${theirs} now, the reason is one kit short now. Record it again to put yours in its place.`,
       )
       await pick(second, [typed], why)
       expect(await answerOf(second)).toEqual({ n: 1, said: `115 6 → ${becomes.qty}` })

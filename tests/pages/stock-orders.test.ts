@@ -205,7 +205,7 @@ test.each(['post', 'leave', 'reload'])(
       return isGone ? undefined : reply
     })
     await post(page)
-    await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may have gone through or not/)
+    await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may or may not have gone through/)
     await box(page, 0).fill('20')
     if (next === 'leave') {
       await page.locator('#countCancel').click()
@@ -243,7 +243,7 @@ test('whoever receives the next order still hears what became of the one before 
     return method === 'POST' && path.includes('rn_stock_order_receive') ? undefined : reply
   })
   await post(page)
-  await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may have gone through or not/)
+  await settles(() => words(page, '#countMsg')).toMatch(/^No answer, so it may or may not have gone through/)
   await page.locator('#countCancel').click()
   await page.locator('#countAsk [value=leave]').click()
   await unpackOne(next)

@@ -98,7 +98,7 @@ function goneWith(act: string, arrives: boolean): void {
   })
 }
 
-const unanswered = /^No answer, so it may have gone through or not/
+const unanswered = /^No answer, so it may or may not have gone through/
 
 test('one van sends, the other signs, and both move once', async () => {
   const ada = await inventory(0)
@@ -144,7 +144,9 @@ test('one van sends, the other signs, and both move once', async () => {
 
   // Declined on a sheet that does not know yet.
   await press(ada, '#xferVoid')
-  await settles(() => words(ada, '#xferMsg')).toBe('This transfer has changed meanwhile. It stands here as it is now.')
+  await settles(() => words(ada, '#xferMsg')).toBe(
+    'This transfer has changed since you opened it. This is how it stands now.',
+  )
   expect(await words(ada, '#xferState')).toBe('complete — stock moved')
 })
 
@@ -217,7 +219,9 @@ test('declined, it stays where it is, and a late signature says so', async () =>
   await settles(() => words(ada, '#xferState')).toBe('declined')
   expect(await words(ada, '#xferSheet')).toContain('3 units · DECLINED')
   await press(page, '#xferSign')
-  await settles(() => words(page, '#xferMsg')).toBe('This transfer has changed meanwhile. It stands here as it is now.')
+  await settles(() => words(page, '#xferMsg')).toBe(
+    'This transfer has changed since you opened it. This is how it stands now.',
+  )
   expect([await words(page, '#xferState'), await stock()]).toEqual(['declined', untouched])
 })
 

@@ -96,7 +96,7 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   expect(await words(page, '#removeBody')).toContain('(2 signed for)')
   await site.backend.sql('update rn_visits set updated_at = now() where account_id = $1', [alder.id])
   await confirm(page)
-  await settles(() => last(page).innerText()).toBe('✗ The call has changed meanwhile.')
+  await settles(() => last(page).innerText()).toBe('✗ The call has changed since you opened it.')
   expect(await left()).toEqual([1, 2, 6])
 
   await ask()

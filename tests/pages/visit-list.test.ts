@@ -852,7 +852,7 @@ test('discarding a call deletes only what somebody was asked about', async () =>
   await settles(() => words('#mAsk')).toContain('It was saved again on 10/13, 9:00 AM, after what you see here.')
   await colleague('09:30')
   await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
-  await settles(() => words('#pickMsg')).toBe('Could not discard the visit: The call has changed meanwhile.')
+  await settles(() => words('#pickMsg')).toBe('Could not discard the visit: The call has changed since you opened it.')
   expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toHaveLength(1)
 })
 

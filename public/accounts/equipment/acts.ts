@@ -66,7 +66,7 @@ export async function act(
   loadRegister.outdate()
   await take(account, register)
   return changed.length
-    ? { why: `${parts || 'this machine'} has changed meanwhile. Look how it stands now.` }
+    ? { why: `${parts || 'this machine'} has changed in the meantime. Check how it stands now.` }
     : { stock }
 }
 

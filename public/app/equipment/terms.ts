@@ -165,17 +165,20 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   // What was sent from here and not heard of is nobody else's.
   return picked()?.id === before || (await mayReplace())
     ? putInForce(typed)
-    : `${EQ_PICK}'s wording has changed meanwhile.`
+    : `${EQ_PICK}'s wording has changed since you opened it.`
 }
 
 /** Somebody else's wording is not on the form: what is typed there stays. */
 function mayReplace(): Promise<boolean> {
   const { title, body } = picked() ?? {}
-  return rnConfirm(`${EQ_PICK}'s wording has changed meanwhile. Save yours in place of this?\n\n${title}\n\n${body}`, {
-    ok: 'Save mine',
-    costs: true,
-    cancel: 'Keep editing',
-  })
+  return rnConfirm(
+    `${EQ_PICK}'s wording has changed since you opened it. Save yours in place of this?\n\n${title}\n\n${body}`,
+    {
+      ok: 'Save mine',
+      costs: true,
+      cancel: 'Keep editing',
+    },
+  )
 }
 
 /** Answers what to say of it beside the signatory, who is saved. */

@@ -106,7 +106,7 @@ async function removeNote(): Promise<void> {
   const { error, status } = await writing('mNote', () =>
     saveRows(client, 'rn_calendar_notes', [row], telling, REMOVE_AGAIN),
   )
-  const why = status ? error?.message : 'No connection — it may be gone or not. Press again.'
+  const why = status ? error?.message : 'No connection — it may or may not be gone. Press again.'
   if (why) return tell('noteMsg', why)
   await done(`Removed the note on ${dated(day)}.`)
 }

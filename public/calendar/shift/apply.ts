@@ -19,7 +19,7 @@ let UNDO: Move[] = []
 type Outcome = true | string | null
 
 /** No row was met. Browsers may send a move twice by themselves, and the second one finds the call where the first has put it. */
-const changed = 'has changed meanwhile'
+const changed = 'has changed in the meantime'
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
   if (error) return status ? reasonOf(error) : null

@@ -38,7 +38,9 @@ async function add(): Promise<void> {
   if (!data)
     return tell(
       'roaMsg',
-      status ? error.message : 'No answer, so it may be recorded or not. Press Add again: it is not taken twice.',
+      status
+        ? error.message
+        : 'No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.',
     )
   tried = null
   const name = page.ACCTS.get(account_id) ?? 'the account'

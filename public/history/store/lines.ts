@@ -114,7 +114,9 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)
     await Promise.all([loadLines(), loadSpans()])
     if (outcome.others)
-      return say(`This has changed meanwhile: ${standsNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`)
+      return say(
+        `This has changed since you opened it: ${standsNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`,
+      )
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')
   })
 }

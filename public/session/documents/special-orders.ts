@@ -153,7 +153,7 @@ export function rnEditSpecialOrder(
     if (data?.[0]) return done({ saved: data[0] })
     say(
       !status
-        ? 'No signal — it may have been changed or not. Save again when you are back in signal.'
+        ? 'No signal — it may or may not have been changed. Save again when you are back in signal.'
         : (error?.message ??
             'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.'),
     )

@@ -28,7 +28,7 @@ async function settled<T extends Transfer>(failed: string, request: PromiseLike<
 }
 
 /** The other end, or somebody else at this one, has been quicker. */
-const sayMovedOn = () => say('This transfer has changed meanwhile. It stands here as it is now.')
+const sayMovedOn = () => say('This transfer has changed since you opened it. This is how it stands now.')
 
 async function signXfer(): Promise<void> {
   const { doc, lines } = XFER!

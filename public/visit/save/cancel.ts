@@ -84,7 +84,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   const asked = table().delete().eq('id', id)
   const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
   const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
-  const problem = refused && savedAt && answer.data ? 'The call has changed meanwhile.' : refused
+  const problem = refused && savedAt && answer.data ? 'The call has changed since you opened it.' : refused
   if (problem && !(onlyHere && !answer.status)) {
     await readAgain(place)
     return say(
@@ -118,7 +118,7 @@ async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
   const problem =
     (await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))) ??
     // Paper that was raised since keeps its call open.
-    (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed meanwhile.' : null)
+    (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed since you opened it.' : null)
   if (problem) {
     void rnSay('Could not complete it', problem)
     return loadAll()

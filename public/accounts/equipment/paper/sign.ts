@@ -141,7 +141,7 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
   await take(paper.account_id, now.data)
   const stands = paperOf(kind).find(({ id }) => id === paper.id)
   if (stands) await showPaper(kind, stands)
-  if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed meanwhile.')
+  if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed since you opened it.')
 }
 
 export function wireSigning(): void {

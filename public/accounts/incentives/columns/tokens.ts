@@ -28,8 +28,8 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
 const ids = new Map<string, string>()
 
 const asks = () => client.from('rn_token_changes')
-const NOBODY_KNOWS = 'No answer, so it may have been sent or not. Press Done again when you are back in signal.'
-const changed = 'This ask was changed meanwhile. Look at it again.'
+const NOBODY_KNOWS = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
+const changed = 'This ask was changed in the meantime. Look at it again.'
 
 /** Answers what to say of it, null where there is nothing to write, or why it failed. */
 async function ask(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
@@ -75,7 +75,7 @@ export const worthOf = ({ colour, rate }: Column): number =>
 function standsNow({ colour, rate }: Column): string {
   const open = spiff.TOKEN_REQ.get(colour!)
   const asked = open ? `, and ${money(open.new_value)} is asked for` : ''
-  return `This has changed meanwhile: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
+  return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
 }
 
 /** Where somebody else has put another value there meanwhile it fails without a reason. */
@@ -89,7 +89,7 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
     p_value: value,
     p_seen: [rate, asked ?? null] as number[],
   })
-  if (error) return { why: status ? error.message : 'No answer, so it may be in force or not. Press Done again.' }
+  if (error) return { why: status ? error.message : 'No answer, so it may or may not be in force. Press Done again.' }
   if (data === 'changed') return { why: '' }
   const is = `${headingOf(column) || colour} is ${money(value)} at this account now`
   if (data === 'approved') return { said: `Approved — ${is}.` }
@@ -100,7 +100,8 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
 
 /** Tokens of which nobody knows how they stand, after a write or a reading without an answer, with every value that was seen or typed here. */
 const unsure = new Map<string, number[]>()
-const UNREAD = 'This may have changed meanwhile, and could not be read. Press Done again when you are back in signal.'
+const UNREAD =
+  'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
 
 /** Answers why it failed, or null. `filled` is what its box was filled with. */
 export async function saveToken(column: Column, typed: number | null, filled: number): Promise<string | null> {

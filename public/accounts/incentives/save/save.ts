@@ -190,7 +190,11 @@ async function saveWeek(): Promise<boolean> {
   )
   if (error) {
     if (status && isOpen()) spiff.SENT = earlier
-    say(status ? error.message : 'No answer, so it may be saved or not. Press Save counts again: nobody is paid twice.')
+    say(
+      status
+        ? error.message
+        : 'No answer, so it may or may not be saved. Press Save counts again: nobody is paid twice.',
+    )
     return false
   }
   const saved = data as unknown as Saved
