@@ -39,8 +39,8 @@ export async function tellGone(): Promise<void> {
   const gone = Object.entries(listed()).filter(([id]) => id in before && there && !there.includes(id))
   if (!gone.length) return
   await rnSay(
-    'Work that waited here is gone',
-    `The system of this device has deleted it before it was sent:\n\n${gone.map(([, what]) => what).join('\n\n')}\n\nEnter it again, and tell the office what was signed and paid.`,
+    'Unsent work has been deleted from this device',
+    `The device ran its own cleanup before this could be sent:\n\n${gone.map(([, what]) => what).join('\n\n')}\n\nEnter it again, and tell the office what was signed and paid.`,
   )
   for (const [id] of gone) unlistHeld(id)
 }

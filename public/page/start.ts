@@ -129,8 +129,8 @@ function forgetHeader(): void {
 /** What the whole page stands on could not be read. That is no answer: it begins anew as soon as there is one. */
 export function startLater(what: string, why: string): void {
   noAccess(
-    html`<p>Could not read ${what}: ${why}</p><p class="muted">The page comes by itself as soon as something answers.</p>`,
-    'Not yet',
+    html`<p>Could not read ${what}: ${why}</p><p class="muted">The page opens by itself as soon as Fieldhand answers again.</p>`,
+    'Not loaded yet',
   )
   addEventListener('rn-data-again', () => location.reload(), { once: true })
 }

@@ -92,7 +92,7 @@ function write(): void {
   sayKept(device.write(keyFor(account.id), text))
 }
 
-const FULL = 'This device has no room left to keep what you type. Save it before you close this page.'
+const FULL = 'This device is out of storage, so what you type is not being kept. Save before you close this page.'
 
 function sayKept(isKept: boolean): void {
   const line = isShowing('sum') ? 'sumMsg' : 'sheetMsg'

@@ -168,7 +168,7 @@ describe('a forgotten password', () => {
     }
     expect(await says('abc')).toBe('Type the email you sign in with.')
     const sent =
-      'If that address has a login, a link for it is ready. Ask whoever runs Fieldhand for you: they pass it on.'
+      'If that address has a login, a reset link is ready. Ask the person who runs Fieldhand at your company to send it to you.'
     for (const email of ['Rae@marsh.example', 'nobody@example.com']) expect(await says(email)).toBe(sent)
     expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
   })
@@ -274,7 +274,7 @@ describe('without signal', () => {
     await soon(() => heading(page)).toBe('Territory 12')
     await site.line.cut()
     await page.locator('#signout').click()
-    await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out without signal?')
+    await soon(() => page.locator('#rnConfirm h2').textContent()).toBe('Sign out with no signal?')
     await page.keyboard.press('Enter')
     await site.line.mend()
     await page.reload()

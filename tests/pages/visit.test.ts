@@ -494,10 +494,12 @@ test('a device without room promises nothing back, and whoever is told so may st
   await openStore()
   await fillStorage(page)
   await box('109', 'count').fill('2')
-  await settles(said).toBe('This device has no room left to keep what you type. Save it before you close this page.')
+  await settles(said).toBe(
+    'This device is out of storage, so what you type is not being kept. Save before you close this page.',
+  )
   await page.locator('#crumbSheet .toPick').click()
   const question = page.locator('#mAsk.on')
-  expect(await question.innerText()).toContain('if you leave without saving, it is gone.')
+  expect(await question.innerText()).toContain('If you leave without saving, it is gone.')
   await question.getByRole('button', { name: 'Stay here' }).click()
   await question.waitFor({ state: 'hidden' })
   expect(await box('109', 'count').inputValue()).toBe('2')

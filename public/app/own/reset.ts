@@ -41,7 +41,7 @@ async function sendLink(): Promise<void> {
   const { error } = await pressed('rsSend', 'Sending…', () => client.auth.resetPasswordForEmail(email, { redirectTo }))
   if (error) return tell('rsMsg', `Could not send it: ${error.message || 'the server refused'}`)
   const next = window.RN_BACKEND.keepsMails
-    ? 'a link for it is ready. Ask whoever runs Fieldhand for you: they pass it on.'
+    ? 'a reset link is ready. Ask the person who runs Fieldhand at your company to send it to you.'
     : 'an email with a link is on its way. Give it a minute, and check the spam folder.'
   tell('rsMsg', `If that address has a login, ${next}`, 'ok')
 }

@@ -187,7 +187,7 @@ async function mayGetIn(): Promise<boolean> {
   return (
     !RN_DATA.wasOffline ||
     rnConfirm(
-      'Sign out without signal?\n\nNobody can sign in on this device again before it is back. What is saved here stays, and is sent then.',
+      'Sign out with no signal?\n\nNobody can sign in on this device again until the signal is back. What is saved here stays, and is sent after that.',
       { ok: 'Sign out', cancel: 'Stay signed in', danger: true, costs: true },
     )
   )

@@ -15,7 +15,7 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
   const kept = html`<b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open
     ${page.ACCOUNT?.name} again, and nothing is on the server until you save.`
-  const full = html`This device has no room left to keep what you typed: if you <b>leave without saving</b>, it is gone.`
+  const full = html`This device is out of storage and could not keep what you typed. If you <b>leave without saving</b>, it is gone.`
   const answer = await askChoice(
     'This visit has changes that are not saved',
     html`${
