@@ -44,8 +44,8 @@ const modes = {
 async function creditFirst(back: string): Promise<void> {
   const answer = await askChoice(
     'This call has a return on it',
-    html`<b>${back}</b> is coming back, and a stop without a sale closes the call: the store would get no credit for it. Raise the credit memo
-    from the Summary first, or take the return off.`,
+    html`<b>${back}</b> is coming back. No sale closes the call, so the store would never get credit for it. Raise the credit memo from the
+    Summary first, or take the return off.`,
     [{ answer: 'summary', words: 'Open the Summary', cls: 'go' }],
   )
   if (answer) await openSummary()
@@ -64,7 +64,7 @@ function openLost(mode: Mode): void {
   if (sold) {
     return tell(
       'sheetMsg',
-      `The ${docNamed(sold)} stands on this call, so it is no stop without a sale. Void that first, if it was raised in error.`,
+      `This call already has the ${docNamed(sold)}, so it can't be closed as No sale. If that was raised in error, void it first.`,
     )
   }
   tell('sheetMsg', '')
@@ -165,16 +165,12 @@ async function saveLost(): Promise<void> {
         visit.status === 'complete'
           ? 'because the customer has signed for something'
           : 'because something is ordered on it or coming back. The call stays open'
-      return tell(
-        'pickMsg',
-        `${account.name}: saved, but this is no stop without a sale, ${why}.${saved.paper.note}${said}`,
-        'busy',
-      )
+      return tell('pickMsg', `${account.name}: saved, but not as No sale, ${why}.${saved.paper.note}${said}`, 'busy')
     }
     if (visit.status !== 'complete') {
       return tell(
         'pickMsg',
-        `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${saved.paper.note}${said}`,
+        `${account.name}: no sale recorded. The call stays open, because a document on it is not signed yet.${saved.paper.note}${said}`,
         'busy',
       )
     }

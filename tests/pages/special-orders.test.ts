@@ -275,7 +275,7 @@ test('an invoice for nothing but what lies on the van stays a draft, whoever sen
   const page = await atSummary()
   await page.locator('#sumDeliver').click()
   await settles(() => words(page, '#sumMsg')).toBe(
-    'Invoice VOD-000001 bills what lies on your van, so nothing goes to the warehouse: sign it here.',
+    'Invoice VOD-000001 bills parts that are on your van, so nothing goes to the warehouse. Have it signed here instead.',
   )
   expect(await papers()).toEqual(['draft S 5'])
   // Turned down, it comes off that, too.

@@ -244,7 +244,7 @@ test('an order that may be with the warehouse is not invoiced a second time with
   await page.locator('#sumDeliver').click()
   await page.locator('#rnConfYes').click()
   const unheard =
-    /^No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse\./
+    /^No signal, and an earlier try on this call got no answer: its documents may exist already, and the warehouse may have them\./
   await settles(() => words('#sumMsg:not(.busy)')).toMatch(unheard)
   expect(await pressed('#sumInvoice')).toMatch(unheard)
   site.line.by()
@@ -257,7 +257,7 @@ test('without signal a press names the draft that its call has, and what that ne
   await onSummary()
   await site.line.cut()
   expect(await pressed('#sumInvoice')).toBe(
-    'No signal, and this call has paper already, which needs signal to be signed or changed: invoice VOD-000001 (draft). The count is saved here.',
+    'No signal. What was already raised on this call can only be signed or changed with signal: invoice VOD-000001 (draft). The count is saved here.',
   )
 })
 

@@ -162,7 +162,7 @@ test('Summary pressed twice raises no paper, though Generate may stand in its pl
 test('a van on which nothing has ever moved is said to want a load or a count first', async () => {
   await onSheet({ A: 2 })
   await summary()
-  await settles(() => words('#sumBlock')).toMatch(/^Before its first sale this van wants a load or a count/)
+  await settles(() => words('#sumBlock')).toMatch(/^This van has never been loaded or counted\./)
   await onVan({ A: 50 })
   await onSheet({ A: 2 })
   await summary()
@@ -505,7 +505,7 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   // What is billed is what the paper says, and another invoice bills the rest.
   await summary()
   expect(await words('#sumOnPaper')).toMatch(
-    /^Ordered beyond the paper below: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
+    /^Not on the documents below yet: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
   )
   expect([await row('A').locator('[data-box]').inputValue(), await words('#sItems'), await words('#sTotal')]).toEqual([
     '2',
@@ -539,7 +539,7 @@ test('who records no sale hears what paper that was signed meanwhile goes on say
   await page.locator('#lostWhy').selectOption('Store closed')
   await page.locator('#saveLost').click()
   await settles(() => words('#pickMsg')).toBe(
-    'Main St. Motors: saved, but this is no stop without a sale, because the customer has signed for something. The invoice VOD-000001 (signed) is fixed and still says A × 6.',
+    'Main St. Motors: saved, but not as No sale, because the customer has signed for something. The invoice VOD-000001 (signed) can no longer change and still says A × 6.',
   )
 })
 
@@ -574,7 +574,7 @@ test('an order that was changed without signal reaches the paper that is free; o
   await page.locator('#fixedList button').click()
   await page.locator('#v-sheet.on').waitFor()
   await summary()
-  expect(await words('#sumOnPaper')).toContain('Ordered beyond the paper below: A × 3. A new invoice bills that.')
+  expect(await words('#sumOnPaper')).toContain('Not on the documents below yet: A × 3. A new invoice bills that.')
   expect(await words('#sumRows')).toContain('R')
   await settles(() => page.locator('#sumInvoice').innerText()).toBe('Generate invoice (2 lines)')
 })
@@ -593,7 +593,7 @@ test('a price that has moved since is not written onto paper, and whoever saves 
   await onSheet()
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(
-    /^Saved.*\. Delivery paper updated — Invoice VOD-000001: B priced at \$10\.00\. Invoice VOD-000001 bills A at \$22\.50, as it was raised; the sheet says \$27\.50\. For the new price delete the draft and generate it again\.$/,
+    /^Saved.*\. Delivery paper updated — Invoice VOD-000001: B priced at \$10\.00\. Invoice VOD-000001 still bills A at \$22\.50; the sheet now says \$27\.50\. To bill the new price, delete the draft and generate it again\.$/,
   )
   expect((await papers()).map(({ amount }) => amount)).toEqual([135, 30])
 })
@@ -957,7 +957,7 @@ test('without signal a call names the paper that waits for it', async () => {
   await summary()
   await page.locator('#sumInvoice').click()
   await settles(() => words('#sumMsg')).toBe(
-    `No signal, and this call has paper already, which needs signal to be signed or changed: invoice ${doc!.document_no} (draft). The count is saved here.`,
+    `No signal. What was already raised on this call can only be signed or changed with signal: invoice ${doc!.document_no} (draft). The count is saved here.`,
   )
 })
 
@@ -1340,7 +1340,7 @@ test('a signature that the office has cleared before the tablet heard of it stay
   await page.waitForURL('**/invoice.html*')
   await page.goto(`visit.html?t=${store.territory_id}`)
   await settles(() => words('#fixedList')).toMatch(
-    /The signature on the invoice \S+ \(draft\) was cleared after it had arrived, so it has to be signed again\./,
+    /The signature on the invoice \S+ \(draft\) had already been sent when it was cleared, so it has to be signed again\./,
   )
   expect(await backend.sql('select signed_on_paper from rn_invoices where account_id = $1', [store.id])).toEqual([
     { signed_on_paper: false },
@@ -1476,7 +1476,7 @@ test('paper that landed unheard is not made a second time without signal', async
   await summary()
   await page.locator('#sumInvoice').click()
   await settles(() => words('#sumMsg')).toMatch(
-    /^No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse\./,
+    /^No signal, and an earlier try on this call got no answer: its documents may exist already, and the warehouse may have them\./,
   )
   line.by()
   await page.locator('#sumInvoice').click()

@@ -59,7 +59,7 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await page.locator('#toSummary').click()
   await page.locator('#sumInvoice').click()
   await settles(() => words('#sumMsg')).toBe(
-    'Could not read what the paper is made from: the price list did not answer',
+    'Could not read the prices and account details for the invoice: the price list did not answer',
   )
   site.line.by()
   await page.locator('#crumbSum .toPick').click()

@@ -909,7 +909,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`${tab.name} sold nothing`)
     await press(page, '#noSaleBtn')
     // A colleague may have had its paper signed.
-    const refusal = page.locator('#sheetMsg', { hasText: 'so it is no stop without a sale' })
+    const refusal = page.locator('#sheetMsg', { hasText: "so it can't be closed as No sale" })
     await page.locator('#mLost.on').or(refusal).first().waitFor()
     if (await refusal.count()) return
     await page.locator('#lostWhy').selectOption('Store closed')

@@ -21,11 +21,11 @@ export async function settleDay(job: Job, paper?: HeldDocuments): Promise<boolea
   const dated = html`It is dated <b>${mdOf(was)}</b>, and today is <b>${mdOf(today)}</b>. ${
     paper && `Its documents${isSigned ? ', signed ones too,' : ''} get the same date.`
   }`
-  const time = html`<label class="f">About what time did the store sign? A count of the van goes by it. <input id="askTime" type="time"></label>`
+  const time = html`<label class="f">About what time did the store sign? The van's count depends on it. <input id="askTime" type="time"></label>`
   for (let missing = ''; ; missing = 'Type the time, too.') {
     const day = await askChoice(
       title,
-      html`<p>${asksDay ? dated : 'The clock of this device was wrong then.'}</p>${isTimed && time}<p class="msg">${missing}</p>`,
+      html`<p>${asksDay ? dated : "This device's clock was wrong then."}</p>${isTimed && time}<p class="msg">${missing}</p>`,
       [...days].map(one => ({ answer: one, words: one === today ? `Today, ${mdOf(one)}` : mdOf(one), costs: true })),
       'Not now',
     )

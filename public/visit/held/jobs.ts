@@ -97,7 +97,7 @@ const whyHere = (job: Job): Markup[] =>
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
     sendersOf(job),
     rnIsInDoubt(job) &&
-      `${job.label.visit_date > rnToday() ? 'That day is still to come' : 'The clock of this device was wrong then'}. Press Send and say ${isCount(job) ? 'which day it was' : 'when the store signed'}.`,
+      `${job.label.visit_date > rnToday() ? 'That day is still to come' : "This device's clock was wrong then"}. Press Send and say ${isCount(job) ? 'which day it was' : 'when the store signed'}.`,
     rnAwaitsInk(job) && 'Not signed yet: it stays here until then, or until you press Send.',
   ]
     .filter(Boolean)

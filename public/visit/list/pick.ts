@@ -18,8 +18,8 @@ const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Mark
 const newsRow = (doc: News): Markup => html`<li>
   <span class="words"><b>${accountWith(doc.account_id)!.name}</b> · ${
     doc.status === 'void'
-      ? `Your ${rnDocName(doc)} is void, because other paper of its call bills the goods.`
-      : `Your ${docNamed(doc)} and other paper of its call bill more than is ordered.`
+      ? `Your ${rnDocName(doc)} was voided, because another document for the same visit already bills the goods.`
+      : `Your ${docNamed(doc)} and the other documents for that visit bill more than was ordered.`
   }</span>
   ${openDoc(doc, doc.account_id)}
 </li>`

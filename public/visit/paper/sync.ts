@@ -30,14 +30,14 @@ function billed(doc: FollowedPaper): string {
     moved.map(({ part_no, was }) => `${part_no} at ${usd(was!)}`),
     moved.map(({ now }) => usd(now)),
   ]
-  return ` ${rnDocTitle(doc)} bills ${bills.join(', ')}, as it was raised; the sheet says ${says.join(', ')}. For the new price ${
+  return ` ${rnDocTitle(doc)} still bills ${bills.join(', ')}; the sheet now says ${says.join(', ')}. To bill the new price, ${
     doc.status === 'draft' ? 'delete the draft' : 'void it'
   } and generate it again.`
 }
 
 /** What a document that is out of the rep's hands goes on saying, though the call says something else by now. */
 const fixedWords = (doc: FollowedPaper): string =>
-  `The ${docNamed(doc)} is fixed and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
+  `The ${docNamed(doc)} can no longer change and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
 
 const lack = (missing: string[]) => `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
 
@@ -47,7 +47,7 @@ export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked
 export const otherwiseWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
   [
     doc.isCleared &&
-      `The signature on the ${docNamed(doc)} was cleared after it had arrived, so it has to be signed again.`,
+      `The signature on the ${docNamed(doc)} had already been sent when it was cleared, so it has to be signed again.`,
     doc.says.length && fixedWords(doc),
     missing.length && `${lack(missing)}.`,
     unasked.length && unaskedWords(unasked),

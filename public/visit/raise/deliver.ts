@@ -36,7 +36,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const own = free.filter(doc => !staysWithRep(doc))
   if (!rest.length && free.length && !own.length) {
     throw refuse(
-      `${free.map(rnDocTitle).join(' and ')} ${free.length > 1 ? 'bill' : 'bills'} what lies on your van, so nothing goes to the warehouse: sign it here.`,
+      `${free.map(rnDocTitle).join(' and ')} ${free.length > 1 ? 'bill' : 'bills'} parts that are on your van, so nothing goes to the warehouse. Have it signed here instead.`,
     )
   }
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
@@ -56,7 +56,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
           ? 'Send the paper already raised on this call to the warehouse?'
           : 'Update the paper already raised on this call?',
         own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
-        `${own.some(doc => !isAgain(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It says what it was raised with'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+        `${own.some(doc => !isAgain(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
         stays,
       ]
         .filter(Boolean)

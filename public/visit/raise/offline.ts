@@ -35,7 +35,7 @@ function heldCount(visit: string | null): HeldVisit {
   if (page.PAPER_LIVE_EMPTY || page.BORN_HERE || count.payload.born) return count
   if (page.PAPER.length)
     throw refuse(
-      `No signal, and this call has paper already, which needs signal to be signed or changed: ${page.PAPER.map(docNamed).join(', ')}. ` +
+      `No signal. What was already raised on this call can only be signed or changed with signal: ${page.PAPER.map(docNamed).join(', ')}. ` +
         'The count is saved here.',
     )
   throw refuse(
@@ -175,7 +175,7 @@ async function make(sent?: Sent): Promise<Outcome> {
 export async function raiseOffline(forDelivery: boolean, sent?: Sent): Promise<Outcome> {
   if ((forDelivery || !sent) && rnUnheardPaper.has(page.VISIT!.id!)) {
     throw refuse(
-      'No signal, and an earlier press on this call got no answer: its paper may be on file, and with the warehouse. ' +
+      'No signal, and an earlier try on this call got no answer: its documents may exist already, and the warehouse may have them. ' +
         'The count is saved here — press again when the signal returns.',
     )
   }

@@ -39,8 +39,8 @@ function stayOn(visit: Visit): void {
 async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
   const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, ordered()), loadRequests()])
   const why =
-    (unread && `Could not read the paper of this call: ${unread}`) ??
-    (inputs.error && `Could not read what the paper is made from: ${inputs.error}`) ??
+    (unread && `Could not read this call's documents: ${unread}`) ??
+    (inputs.error && `Could not read the prices and account details for the invoice: ${inputs.error}`) ??
     (page.REQS_ERROR && `Could not read the special orders of this store: ${page.REQS_ERROR}`)
   return { inputs, why }
 }

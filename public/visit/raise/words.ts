@@ -60,7 +60,7 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
   const said = sent.length
     ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
     : docs.some(({ id }) => before.some(doc => doc.id === id && isAgain(doc, before)))
-      ? `Saved. The second set of paper says what it was raised with.${note}`
+      ? `Saved. The second set of documents stays as it was raised.${note}`
       : agrees
         ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
         : `Saved.${note}`

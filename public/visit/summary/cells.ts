@@ -62,7 +62,7 @@ export const retLine = (line: Line): Markup =>
 function orderTitle(line: Line): string {
   if (page.READONLY) return ''
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
-  if (isOnPaper(line)) return 'What is ordered beyond the paper below. Change it on the sheet.'
+  if (isOnPaper(line)) return 'Ordered, but not on the documents below yet. Change it on the sheet.'
   return submittedFor(line)
     ? 'Submitted, but nobody else has pulled it — a change you save is written onto the paper.'
     : ''

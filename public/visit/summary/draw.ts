@@ -80,7 +80,7 @@ function beyond(): string {
   const papers = [...new Set(more.map(({ line }) => rnKindWord(kindOfLine(line))))]
   const bill = papers.join() === 'invoice' ? 'bills' : papers.length > 1 ? 'take' : 'takes'
   return more.length
-    ? `Ordered beyond the paper below: ${partsInWords(more)}. A new ${listed(papers)} ${bill} that.`
+    ? `Not on the documents below yet: ${partsInWords(more)}. A new ${listed(papers)} ${bill} that.`
     : ''
 }
 

@@ -32,7 +32,7 @@ function vanWords(shorts: Short[], over: Short[]): string {
       .join(' ')
   }
   if (page.IS_NEW_VAN && !page.READONLY)
-    return 'Before its first sale this van wants a load or a count, under Inventory: else its stock begins below zero.'
+    return 'This van has never been loaded or counted. Do that under Inventory before the first sale, or its stock starts below zero.'
   if (!shorts.length) return ''
   return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
     .map(({ part_no }) => part_no)
@@ -40,7 +40,7 @@ function vanWords(shorts: Short[], over: Short[]): string {
     page.ALLOW_SHORT === null
       ? 'what the distributor allows could not be read'
       : shorts.some(({ by }) => by > page.ALLOW_SHORT!)
-        ? 'which stops no OEM slip'
+        ? 'which does not hold up an OEM slip'
         : `within the ${page.ALLOW_SHORT} the distributor allows`
   }; you will be asked when you invoice.`
 }
