@@ -37,7 +37,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
   const isGone = await rnConfirm(
     `Was the ${sum} kept?\n\nTaken on ${listed(papers)}, now void: ${waiting.map(inFull).join(', ')}.\n\n` +
-      "Kept, it counts for this store's next invoice. Handed back, or never received, it comes off the check-in.",
+      "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in.",
     { ok: 'Not kept', cancel: 'Kept', danger: true },
   )
   if (!isGone) return [`${sum} counts for this store's next invoice.`, 'ok']

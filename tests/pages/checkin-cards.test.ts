@@ -215,7 +215,7 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   await site.backend.sql('update accounts set territory_id = null where id = $1', [birch.id])
   await page.reload()
   const stray = (cash: string) =>
-    `Stores on no territory took in $40.00 and paid out ${cash} in cash: that stands on no sheet`
+    `Stores without a territory took in $40.00 and paid out ${cash} in cash. That is on no check-in sheet`
   await settles(() => words('#salesCard')).toContain(stray('$0.00'))
   const at = { distributor_id, account_id: birch.id }
   const run = await aRow(site.backend, 'rn_spiff_runs', { ...at, run_date: week, week_ending: week })

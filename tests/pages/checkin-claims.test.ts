@@ -108,7 +108,9 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await show(first)
   await reopen()
   await says('closeMsg').toBe('Reopened — the week ending 10/09/2026 stays turned in.')
-  expect(await words('#closeCard')).toContain('What this one claims is on no sheet yet: turn it in again for that.')
+  expect(await words('#closeCard')).toContain(
+    'What this week claims is not on any sheet yet. Turn it in again to claim it.',
+  )
   await box('gas').fill('25')
   await page.locator('#turnIn').click()
   await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
@@ -146,7 +148,7 @@ test('turning in asks once about Rings that are not what is due, and about a pay
   await page.locator('#roaAmount').fill('')
   await page.locator('#turnIn').click()
   await settles(asked).toContain('Claim $0.00 for Rings?')
-  expect(await asked()).toContain('The cash payouts come to $61.00, and no other sheet makes up for the difference.')
+  expect(await asked()).toContain('The cash payouts come to $61.00, and no other sheet will make up the difference.')
   await page.locator('#rnConfYes').click()
   await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
   await show(second)

@@ -178,7 +178,7 @@ test('the cover says what was sold and what was handed over, and blank is not ze
     await words('#coverAdp'),
     figure((await onFile()).sheet!.exp_rings),
   ]).toEqual(['0', '$200.00', 0])
-  await says('ringsNote').toBe("This week's cash payouts come to $98.50 by now, and Rings was saved with $0.00.")
+  await says('ringsNote').toBe("This week's cash payouts now come to $98.50, but Rings was saved as $0.00.")
 })
 
 test('a payment on account is added and removed beside typed work', async () => {
@@ -547,7 +547,7 @@ describe('turning in', () => {
     await says('f_expTotal').toBe('$209.00')
     await show(week)
     expect(await words('#coverState')).toBe('Turned in with the week ending 10/09/2026')
-    await bar().toMatch(/^This week is turned in already, with the week ending 10\/09\/2026\./)
+    await bar().toMatch(/^This week was already turned in with the week ending 10\/09\/2026\./)
   })
 
   test('closes nothing unless the sheet was saved, and once where the answer was lost', async () => {

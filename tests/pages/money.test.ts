@@ -150,7 +150,7 @@ test('what was not kept comes off the check-in, there as well as where the paper
   expect(await words('#coverSales')).toContain('$80.00 of the cash and checks came in with an earlier week.')
   expect(await words('#salesCard')).toContain('check · 80')
   expect(await words('#coverSales [data-kept] >> xpath=..')).toBe(
-    `Waits for the next invoice: Main St. Motors · ${lost.document_no} · check 79 $60.00 Kept?`,
+    `From a void document, for the next invoice: Main St. Motors · ${lost.document_no} · check 79 $60.00 Kept?`,
   )
   await page.locator('[data-kept]').click()
   await settles(question).toContain('Was the $60.00 kept?')

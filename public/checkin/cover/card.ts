@@ -136,7 +136,7 @@ function drawCover(): void {
     $('ringsNote'),
     html`${
       differs
-        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts come to ${money(cash)} by now, and Rings was saved with ${money(claimed)}.</span>`
+        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cash)}, but Rings was saved as ${money(claimed)}.</span>`
         : html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
     }${late !== 0 && ` ${money(late)} of that was counted after its own week had been turned in.`}`,
   )

@@ -14,7 +14,7 @@ export const waitingHtml = (): Markup[] =>
       document_no,
       [spokenWay(method), reference].filter(Boolean).join(' '),
     ].join(' · ')
-    return html`<p class="line gold noprint"><span>Waits for the next invoice: ${from}</span> <b>${money(amount)}</b>
+    return html`<p class="line gold noprint"><span>From a void document, for the next invoice: ${from}</span> <b>${money(amount)}</b>
       <button type="button" class="btn sm" data-kept="${id}">Kept?</button></p>`
   })
 

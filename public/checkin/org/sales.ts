@@ -54,8 +54,8 @@ function strayHtml(entries: OrgEntry[]): Markup | false {
   const [taken, tokens] = stray ? [totOf(stray.pays, 'amount'), cashOf(stray)] : [0, 0]
   return (
     (taken !== 0 || tokens !== 0) &&
-    html` <span class="gold">Stores on no territory took in ${money(taken)} and paid out ${money(tokens)} in cash: that stands on no sheet until they
-      are moved into one.</span>`
+    html` <span class="gold">Stores without a territory took in ${money(taken)} and paid out ${money(tokens)} in cash. That is on no check-in sheet until
+      they are moved into a territory.</span>`
   )
 }
 

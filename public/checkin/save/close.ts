@@ -36,11 +36,11 @@ function closeBar(week: string): Markup | null {
   const later = turnedInWith(page)
   return html`<div class="row"><p>${
     later
-      ? html`This week is turned in already, with the week ending ${usDate(later)}. Turned in by itself it gets a sheet of its own, and what that one
-        has claimed is not claimed again.`
+      ? html`This week was already turned in with the week ending ${usDate(later)}. If you turn it in by itself, it gets its own sheet, and nothing is
+        claimed twice.`
       : closedBy(PER, week)
-        ? html`The week ending ${usDate(closedBy(PER, week))} is turned in already. <span class="gold">What this one claims is on no sheet yet: turn it in again for
-          that.</span>`
+        ? html`The week ending ${usDate(closedBy(PER, week))} is turned in already. <span class="gold">What this week claims is not on any sheet yet. Turn it in again to
+          claim it.</span>`
         : html`Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on ${usDate(rnDayAfter(week))}.`
   }</p>
     <button type="button" id="turnIn" class="btn">Turn in and close the period</button></div>
@@ -99,7 +99,7 @@ async function askTurnIn(): Promise<void> {
   }
   const rings = numberIn(boxOf('f_exp_rings').value) ?? 0
   if (!page.SHEET?.claim_week && rings !== seen.p_cash) {
-    const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet makes up for the difference.`
+    const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet will make up the difference.`
     if (!(await rnConfirm(`Claim ${money(rings)} for Rings?\n\n${body}`, { ok: 'Turn in', costs: true }))) return
   }
   await agreed(() => turnIn(seen))
