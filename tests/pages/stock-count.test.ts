@@ -161,7 +161,7 @@ test('what is perhaps on board is named before anybody counts, and before it is 
   await aLoad('A')
   await startCount({ A: '5', B: '2' })
   const about = (goods: string) =>
-    `Not received yet: ${goods}. If that is here already, receive it first, or it counts twice.`
+    `Not received yet: ${goods}. If it is already here, receive it first, or it will be counted twice.`
   expect(await words('#countSub .gold')).toBe(about('A 12'))
   await aLoad('B')
   await aLoad('C')

@@ -238,7 +238,7 @@ test('a ticket that was left after a lost answer is told of when the next one be
   site.line.by()
   await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await page.locator('#loadBtn').click()
-  await says('The one before was saved after all, with 2 lines on it: it stands under Loads waiting.')
+  await says('Your earlier ticket was saved after all, with 2 lines. It is under Loads waiting.')
   expect(await page.locator('#loadRows tr').count()).toBe(0)
   await page.locator('#loadCancel').click()
   await settles(() => words('#loadsWait li .words')).toBe('Written 2026-10-13 · 2 lines on it')
@@ -539,8 +539,7 @@ test('a receipt moves stock and ticket together or neither, and nothing twice', 
   await receive()
   await shows('hand')
   await settles(() => words('#stockMsg')).toBe(
-    'This load was on hand already, as it was counted first. Numbers changed since were not taken (B 3, not 1): ' +
-      'count the van if it holds something else.',
+    'This load had already been received, with the numbers that were sent first: B 3, not 1. If the van holds something else, count it.',
   )
   expect([await moved(van), await moved(warehouse)]).toEqual(['A 12, B 3', 'A -12, B -3'])
   expect(await lines()).toMatchObject([{ received: 12 }, { received: 3 }])

@@ -23,7 +23,9 @@ export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: str
     listed(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),
   )
   return [
-    left ? `Pulled or sent already: ${left}. Leave that out, even where it still stands here.` : '',
-    perhaps ? `Not received yet: ${perhaps}. If that is here already, receive it first, or it counts twice.` : '',
+    left ? `Already pulled or sent: ${left}. Don't count it, even if it is still here.` : '',
+    perhaps
+      ? `Not received yet: ${perhaps}. If it is already here, receive it first, or it will be counted twice.`
+      : '',
   ].filter(Boolean)
 }

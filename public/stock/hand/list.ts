@@ -63,7 +63,7 @@ export function renderHand(): void {
       ? html`Nothing is on the van right now. <b>Show all</b> to see the ${counted(zeros, 'part')} sitting at zero.`
       : page.WH || page.COUNT_OPEN
         ? html`Nothing has moved in this inventory yet. <b>Count it</b> to put the opening numbers in — that is the same document you will use every month.`
-        : html`Nothing has moved in this inventory yet. Before its first sale the van wants a <b>Load</b>, or a count, which a distributor admin opens under Home › Inventory.`,
+        : html`Nothing has moved in this inventory yet. Before the first sale, press <b>Load</b>, or ask a distributor admin to open a count under Home › Inventory.`,
   )
   $('handTable').hidden = !rows.length
   draw($('handRows'), html`${rows.map(row)}`)

@@ -90,8 +90,8 @@ function outcome({ mine, otherwise }: Received): string {
     ({ part_no, counted: typed, taken: qty }) => `${billOf(part_no)} ${tidy(qty)}, not ${tidy(typed)}`,
   )
   return (
-    'This load was on hand already, as it was counted first. Numbers changed since were not taken ' +
-    `(${taken.join('; ')}): count the van if it holds something else.`
+    'This load had already been received, with the numbers that were sent first: ' +
+    `${taken.join('; ')}. If the van holds something else, count it.`
   )
 }
 

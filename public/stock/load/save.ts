@@ -201,7 +201,7 @@ export async function lookForEarlier(): Promise<string> {
   if (error) return ''
   unsure = null
   return data
-    ? `The one before was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')} on it: it stands under Loads waiting.`
+    ? `Your earlier ticket was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')}. It is under Loads waiting.`
     : ''
 }
 
