@@ -4,7 +4,7 @@ import type { Guide } from '../guide.ts'
 export const rep: Guide = {
   name: 'Territory sales rep',
   intro:
-    'Count the shelf, agree the order, have it signed, drive on. This guide goes through a rep’s day and week in the order in which the work comes. A call works without signal from the first count to the signature.',
+    'Count the shelf, agree on the order, get it signed, drive on. This guide follows a rep’s day and week, step by step. A call works without signal from the first count to the signature.',
   sections: [
     {
       id: 'start',
@@ -43,7 +43,7 @@ export const rep: Guide = {
       ],
       know: [
         'A notice of your distributor stands at the top of its day. Only they can change it.',
-        'The load ticket reckons what you need from the calls that stand here.',
+        'The load ticket works out what you need from the calls on this calendar.',
       ],
     },
     {
@@ -55,7 +55,7 @@ export const rep: Guide = {
       t: true,
       tab: 'Inventory',
       steps: [
-        html`<b>On hand</b> shows what the van holds; a figure in red has gone below zero. A new van wants a load or a count before its first sale. Type beside a part what a full van carries of it.`,
+        html`<b>On hand</b> shows what the van holds; a figure in red has gone below zero. Load or count a new van before its first sale. Beside each part, type how many a full van carries.`,
         html`Press <kbd>Load</kbd> for a new ticket, then <kbd>Suggest</kbd> for what the coming calls normally take, or <kbd>Restock</kbd> to fill up to your stock levels.`,
         html`Change any line. <kbd>Add parts</kbd> opens and closes the list of other parts. The arrows beside a part go to whole cases.`,
         html`Press <kbd>Save ticket</kbd>. The warehouse sees it at once; <kbd>Print</kbd> gives you a copy.`,
@@ -78,7 +78,7 @@ export const rep: Guide = {
       tab: 'Visits',
       steps: [
         html`Find the account and press <kbd>Start a visit</kbd>; a new one first needs products, and its row leads there. One that you have begun stands under <b>In progress</b>: press <kbd>Resume</kbd>.`,
-        html`Type what is on the shelf under “Count”; a tablet brings up a keypad for it. “Fill” is what is missing to the stock level, and “Order” takes it over.`,
+        html`Type what is on the shelf under “Count”; a tablet brings up a keypad for it. “Fill” is how many it takes to get back to the stock level, and “Order” starts out with that number.`,
         html`Change “Order” where you agree on something else. Earlier calls stand at the right: what was counted, and what was ordered.`,
         html`A part that is not on the sheet? Type it under “Add a product” and press <kbd>Add</kbd>.`,
         html`<kbd>Save</kbd> keeps the count for later. <kbd>Summary</kbd> goes on to the order. Nothing sold? Press <kbd>No sale</kbd> and say why.`,
@@ -93,20 +93,20 @@ export const rep: Guide = {
       id: 'summary',
       img: 'rep-summary',
       cap: 'The order, with whole cases on offer, and a van that is short.',
-      h: 'Agree the order and raise the paper',
+      h: 'Agree on the order and make the invoice',
       page: 'visit.html',
       t: true,
       tab: 'Visits',
       steps: [
         html`Go through <b>Order summary</b> with the customer. The arrows round to whole cases; <kbd>↩ Return</kbd> turns a line into goods that come back.`,
         html`A part that has to be ordered in has a button of its own under its name. It sends the request for you.`,
-        html`Have you got it on the van? Press <kbd>Generate invoice</kbd>.`,
-        html`Is the warehouse to bring it? Press <kbd>Submit for delivery</kbd>. It is there for accounts that are marked Delivered, in territories that your distributor has set up for deliveries.`,
+        html`Handing it over from your van? Press <kbd>Generate invoice</kbd>.`,
+        html`Should a driver deliver it? Press <kbd>Submit for delivery</kbd>. You have that button at accounts marked Delivered, if your distributor has set up deliveries for your territory.`,
         html`<kbd>More ▾</kbd> holds the rest: a lost sale, e-mails to the store and the warehouse, and at an independent shop a payment on account.`,
       ],
       know: [
         'OEM lines go on a slip of their own, and returns on a credit memo. One call can raise all three; the button says which.',
-        'A part that is not among an account’s products costs what its price list says. Without signal that price is missing, on the paper, too.',
+        'A part that is not on the account’s shelf is billed at the price on its price list. Without signal, the invoice is made without that price.',
         'If the van is short by more than your distributor allows, the invoice waits until the van’s count is right. Submit for delivery, where you have it, still works.',
       ],
     },
@@ -120,8 +120,8 @@ export const rep: Guide = {
       tab: 'Invoices',
       steps: [
         html`Check the document. <kbd>Print</kbd> puts it on paper.`,
-        html`If they give you an order number, type it into “Customer PO” and press <kbd>Save PO</kbd>. If the call has other paper without one, that opens next.`,
-        html`Press <kbd>Capture signature</kbd>, pick or type who signs, and hand over the tablet. One signature covers all paper of the call.`,
+        html`If they give you an order number, type it into “Customer PO” and press <kbd>Save PO</kbd>. If another document of the call still needs one, it opens next.`,
+        html`Press <kbd>Capture signature</kbd>, pick or type who signs, and hand over the tablet. One signature covers all of the call’s documents.`,
         html`Enter the payment if the account’s terms ask for one now, and press <kbd>Save and submit</kbd>: with that the goods are theirs.`,
         html`Signed in ink? Press <kbd>Signed on paper</kbd>, then <kbd>Submit</kbd>, and keep the copy.`,
         html`Not handed over yet? <kbd>Save signature</kbd> keeps the signature alone. Press <kbd>Submit</kbd> when the goods are theirs.`,
@@ -129,14 +129,14 @@ export const rep: Guide = {
       ],
       know: [
         'Once it is signed for, its lines stay as they are. Do they want more after that? Order it on the same call and press Generate invoice again: that bills only the rest.',
-        'Every invoice prints that it is due in 30 days unless otherwise stated, and then costs 1.5% a month.',
+        'Every invoice says that it is due in 30 days unless otherwise stated, and that an unpaid balance is charged 1.5% a month.',
         'Without signal you sign on the Visits tab, where the paper opens by itself: press Save signature, then Submit. It gets its number when it is sent. An invoice that has its number already is signed with signal: if that goes, leave the window open and press again once it is back.',
         'An order submitted for delivery can come back to you: Take this delivery myself, under More.',
       ],
     },
     {
       id: 'special',
-      h: 'Order in what you do not carry',
+      h: 'Order parts that no van carries',
       page: 'stock.html',
       t: true,
       tab: 'Inventory',
@@ -207,7 +207,7 @@ export const rep: Guide = {
         html`The page opens on the week that is due. Sales and payments are there already; check them. Documents that are not signed and submitted don’t count yet: a line in gold says how many.`,
         html`On the <b>Check-in sheet</b> type your mileage and your expenses. <kbd>+ Receipt</kbd> adds a line for anything else.`,
         html`A payment that was not taken on a call goes under <b>ROAs/Checks — description (# or name)</b>: choose the account, type the amount and press <kbd>Add</kbd>. Only the office can take one off again.`,
-        html`Money that was taken on paper that is void by now stands in gold until the store’s next invoice. Was it handed back, or never received? Press <kbd>Kept?</kbd> and say so.`,
+        html`Money taken on a document that was voided later shows in gold until the store’s next invoice. Did you give it back, or never get it? Press <kbd>Kept?</kbd> and say so.`,
         html`Press <kbd>Save</kbd>, and <kbd>Print ▾</kbd> for the sheet, the invoices, or all of it.`,
         html`On the day that the week ends, or later, press <kbd>Turn in and close the period</kbd> at the foot of the page.`,
       ],
