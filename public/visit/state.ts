@@ -107,7 +107,6 @@ export type SpecialOrder = Pick<
   | 'account_name'
 >
 export interface Turndown {
-  /** `billed`: nobody has turned it down, but another call of the store has it. */
   status: string
   requested_at: string
 }

@@ -616,18 +616,6 @@ test('a finished call asks for nothing anew that was turned down, though its dat
   expect([await statusOf(call), await owes(call)]).toEqual(['complete', []])
 })
 
-test('of two open calls that both order what came in the second asks for nothing anew once the first one bills that', async () => {
-  const other = await bill({ '002310': 1, '77A': 2 }, 'own')
-  await arrived('77A', 2, { van_id: at.van.id })
-  expect(await owes(other.p_visit)).toEqual(['2 × 77A'])
-  const first = await bill({ '77A': 2 }, 'own')
-  expect(await billed(first.p_visit)).toEqual([{ status: 'draft', part_no: '77A', qty: 2 }])
-  expect(await owes(other.p_visit)).toEqual([])
-  // Ordered since, it is meant.
-  await backend.sql('update rn_visits set heard_until = now() where id = $1', [other.p_visit])
-  expect(await owes(other.p_visit)).toEqual(['ask 2 × 77A'])
-})
-
 test('a finished call that counted on what came in asks for nothing anew once another one bills that', async () => {
   const first = await bill({ '002310': 1 }, 'own')
   await sign(first.p_visit)

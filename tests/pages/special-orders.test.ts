@@ -372,6 +372,34 @@ test('without signal, too, each store gets what has come for it, though another 
   }
 })
 
+test('what was sold without signal is ordered anew by whoever types it for the next time', async () => {
+  const { backend, line } = site
+  await backend.sql('delete from rn_visits where account_id = $1', [store.id])
+  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
+  const page = await open(`visit.html?t=${territory.id}`, { who: rep, ...tablet })
+  await settles(() => words(page, '#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
+  await sellInTheDark(page, store)
+  await page.locator('#heldDocs [data-act=submit]').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words(page, '#heldDocMsg')).toMatch(/^Submitted/)
+  await page.locator('#heldBack').click()
+  await page.locator('#v-sheet.on .toPick').click()
+  await page.locator(`[data-account="${store.id}"] [data-open]`).click()
+  await page.locator('#sheetRows [aria-label="Order of S"]').fill('4')
+  await page.locator('#saveVisit').click()
+  await settles(() => words(page, '#sheetMsg')).toMatch(/^Saved on this device/)
+  await line.mend()
+  await page.locator('#crumbSheet .toPick').click()
+  await settles(() =>
+    backend.sql(
+      `select part_no, qty::float, awaited from rn_visits v, private.owed(v.id) o join rn_visit_lines l on l.id = line
+       where v.account_id = $1 and v.status = 'open' and qty <> 0`,
+      [store.id],
+    ),
+  ).toEqual([{ part_no: 'S', qty: 4, awaited: true }])
+})
+
 test('what a store turns down is off its call at once, and the next save meets nobody else’s', async () => {
   const { backend } = site
   await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
@@ -572,30 +600,6 @@ test.each([
   await page.locator('#openList [data-open]').click()
   await settles(() => order('S').inputValue()).toBe('0')
   expect(await order('A').inputValue()).toBe('7')
-})
-
-test('what a sheet has filled in is off a call that was saved with it once another one bills that', async () => {
-  const { backend } = site
-  await backend.sql('update rn_special_orders set van_id = $2 where account_id = $1', [store.id, van.id])
-  const call = { status: 'open', visit_date: rnAddDays(day, -1), week_ending: week, visited_by: rep.id }
-  await backend.sql('update rn_visits set visit_date = $2 where account_id = $1', [store.id, call.visit_date])
-  await aCall(backend, store, { ...call, visit_date: day })
-  const page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now, ...tablet })
-  await page.getByRole('button', { name: 'Open the most recent' }).click()
-  await page.locator('#v-sheet.on #toSummary').click()
-  await page.locator('#v-sum.on').waitFor()
-  await raise(page, '#sumInvoice')
-  expect(await papers()).toEqual(['draft S 5'])
-  await page.goto(`visit.html?t=${territory.id}`)
-  await page.locator('#openList [data-open]').nth(1).click()
-  await settles(() => words(page, '#sheetRows [data-line]:has([aria-label="Order of S"]) .van')).toBe(
-    'special order billed on another visit',
-  )
-  await page.locator('#toSummary').click()
-  await page.locator('#v-sum.on').waitFor()
-  await raise(page, '#sumInvoice')
-  expect(await papers()).toEqual(['draft S 5', 'draft A 6'])
-  expect(await backend.sql('select from rn_special_orders where account_id = $1', [store.id])).toHaveLength(1)
 })
 
 test('what is ordered anew after it was turned down comes back with the draft', async () => {

@@ -77,22 +77,18 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
-  /**
-   * What has arrived for the store and is on no other call's paper, by where it lies; `off`: what it has turned down, or another call has billed, since
-   * the call was saved.
-   */
+  /** What has arrived for the store and is on no other call's paper, by where it lies; `off`: what it has turned down since the call was saved. */
   async function arrivedFor(
     documents: string[],
   ): Promise<{ here: number; there: number; coming: number; off: number }> {
     const [sums] = await backend.sql(
-      `with call as (select coalesce(v.heard_until, v.updated_at) as heard from rn_invoices i join rn_visits v on v.id = visit_id where i.id = any ($3) limit 1)
-       select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
+      `select coalesce(sum(qty) filter (where status = 'fulfilled' and van_id = $2), 0)::float as here,
          coalesce(sum(qty) filter (where status = 'fulfilled' and van_id is null), 0)::float as there,
          coalesce(sum(qty) filter (where status <> 'fulfilled'), 0)::float as coming, (
-           select coalesce(sum(qty), 0)::float from rn_special_order_turndowns
-           where account_id = $1 and status = 'approved' and requested_at > (select heard from call)) + (
-           select coalesce(sum(qty), 0)::float from rn_special_orders
-           where account_id = $1 and invoice_id <> all ($3) and invoiced_at > (select heard from call)) as off
+           select coalesce(sum(t.qty), 0)::float from rn_special_order_turndowns t join rn_special_orders o on o.id = special_order_id
+           -- While that waits for approval, another call may have it after all.
+           where t.account_id = $1 and (t.status = 'approved' or t.status = 'requested' and invoice_id <> all ($3))
+             and t.requested_at > (select coalesce(v.heard_until, v.updated_at) from rn_invoices i join rn_visits v on v.id = visit_id where i.id = any ($3) limit 1)) as off
        from rn_special_orders where account_id = $1 and refused_at is null and (invoice_id is null or invoice_id = any ($3))`,
       [store.id, van.id, documents],
     )

@@ -53,12 +53,11 @@ export async function callsOf(backend: TestBackend, { store }: World): Promise<C
       from rn_special_orders o left join rn_invoices i on i.id = o.invoice_id
       where o.account_id = $1 and (o.invoice_id is null or i.visit_id <> o.visit_id)
       union all
-      -- What has arrived for the store since an earlier call is on its way for a later one, too; and what another one has billed since a call was saved
-      -- is off its order.
+      -- What has arrived for the store since an earlier call is on its way for a later one, too.
       select v.id, o.product_id, o.part_no, 0, 0, 0, 0, o.qty, 0
-      from rn_special_orders o join rn_visits v on v.account_id = o.account_id and v.id <> o.visit_id left join rn_invoices i on i.id = o.invoice_id
-      where o.account_id = $1 and o.status = 'fulfilled' and o.refused_at is null and case when o.invoice_id is null
-          then v.status = 'complete' or not private.is_at_hand(o) else i.visit_id <> v.id and o.invoiced_at > coalesce(v.heard_until, v.updated_at) end
+      from rn_special_orders o join rn_visits v on v.account_id = o.account_id and v.id <> o.visit_id
+      where o.account_id = $1 and o.status = 'fulfilled' and o.refused_at is null and o.invoice_id is null
+        and (v.status = 'complete' or not private.is_at_hand(o))
         and exists (select from rn_visit_lines l where l.visit_id = v.id and l.part_no = o.part_no and ordered > 0)
     ), part as (
       select call, coalesce(p.part_no, l.part_no) as part, sum(buys)::float as buys, sum(returns)::float as returns, sum(out)::float as out,

@@ -23,11 +23,9 @@ function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
 }
 
-/** Turned down for good, or billed on another call. */
-export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean =>
-  !!turndown && turndown.status !== 'requested'
+export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean => turndown?.status === 'approved'
 
-/** Turned down, or billed on another call, since this one was saved: its saved order still counts these goods in, so they come off it. */
+/** Turned down since this call was saved: its saved order still counts these goods in, so they come off it. */
 export const isOff = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 

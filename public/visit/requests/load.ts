@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { isSpecial, keyOf } from '../catalogue.ts'
+import { keyOf } from '../catalogue.ts'
 import { markSheetSaved, sheetChanged } from '../draft.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
 import { arrivedLeave } from './fill.ts'
@@ -16,7 +16,7 @@ interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
-  /** When its store has last turned something down, or was billed it, by the database's clock; null where nothing tells. */
+  /** When its store has last turned something down, by the database's clock; null where nothing tells. */
   heard: string | null
   error: string | null
 }
@@ -28,7 +28,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     .from('rn_special_orders')
     .select(
       `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
-      refused_at, loaded_at, van_id, invoice_id, invoiced_at, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
+      refused_at, loaded_at, van_id, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at),
       rn_special_order_turndowns(status, requested_at)`,
     )
     .eq('account_id', account)
@@ -36,26 +36,19 @@ export async function readRequests(account: string, visit: string | null): Promi
     .order('fulfilled_at')
     .order('id')
   const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
-  const arrived = (all.data ?? []).flatMap(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => {
-    // Billed on another call it is not to be had here any more. What this one has asked for stays asked for.
-    const isElsewhere = !!doc && doc.visit_id !== visit
-    if (isElsewhere && visit && order.visit_id === visit) return []
-    if (order.status !== 'fulfilled' || (order.refused_at && !turndowns.length)) return []
-    const billed = { status: 'billed', requested_at: order.invoiced_at! }
-    return {
-      ...order,
-      invoice_id: isElsewhere ? null : order.invoice_id,
-      isHanded: !!doc && !isElsewhere && isHanded(doc),
-      turndown: isElsewhere ? billed : (turndowns[0] ?? null),
-    }
-  })
-  const moments = all.data?.flatMap(({ invoiced_at, rn_special_order_turndowns: turndowns }) => [
-    invoiced_at ?? NEVER,
-    ...turndowns.map(({ requested_at }) => requested_at),
-  ])
+  // An arrival on another call's paper is billed there.
+  const arrived = (all.data ?? []).filter(
+    ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
+      status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
+  )
+  const moments = all.data?.flatMap(order => order.rn_special_order_turndowns.map(({ requested_at }) => requested_at))
   const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
-    arrived,
+    arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
+      ...order,
+      isHanded: !!doc && isHanded(doc),
+      turndown: turndowns[0] ?? null,
+    })),
     requests: own.sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
     asked: own.map(({ id, part_no, qty, status }) => ({
       id,
@@ -76,11 +69,7 @@ export function keepRequests({ arrived, requests, asked, heard, error }: Request
   page.HEARD_UNTIL = heard ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
   // What is closed is spoken of on the sheet that had it.
-  const isTold = (one: Arrival) => isOff(one) || known.has(one.id)
-  // What another call bills of an ordinary part leaves this one's order alone.
-  const told = arrived.filter(
-    one => !isClosed(one) || (isTold(one) && (one.turndown?.status !== 'billed' || isSpecial(one))),
-  )
+  const told = arrived.filter(one => !isClosed(one) || isOff(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
   const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
   page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]

@@ -46,7 +46,6 @@ function arrivalLine(line: Line): Markup | null {
   const here = arrivedFor(line)
   const arrival = here ?? awayFor(line)
   if (!arrival) return null
-  if (arrival.turndown?.status === 'billed') return html`special order billed on another visit`
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
     // Whoever orders it all the same gets it.

@@ -1,8 +1,8 @@
 -- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
 -- others has been asked for, whichever paper had it until now.
--- What its store has turned down, or another of its calls bills, is off the order of whoever saved the call and had not heard of that: it is
--- neither billed nor asked for anew. Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and
--- what the call has asked for don't do. A finished call asks for none of it anew.
+-- What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
+-- Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and what the call has asked for don't do.
+-- A finished call asks for none of it anew, nor where another one bills what had come in.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
@@ -10,7 +10,8 @@ declare
   heard constant timestamptz := coalesce(visit.heard_until, visit.updated_at);
   -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
-  is_over constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text or exists (
+  is_done constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text;
+  is_over constant boolean := is_done or exists (
     select from rn_invoices i where visit_id = call and i.status <> 'void' and private.is_again(i));
 begin
   return query
@@ -33,12 +34,12 @@ begin
         select w.part, w.s, h.is_here, h.is_here and i.id is not null and not private.is_at_hand(w.s, delivered) as is_away,
           h.is_here and i.id is null and t.id is not null as is_last,
           not h.is_here and (is_off
-            or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled')) as is_asked
+            or (is_over or (w.s).refused_at is null) and ((w.s).visit_id = call or i.id is null and (w.s).status = 'fulfilled'
+              or is_done and (w.s).invoiced_at > visit.updated_at)) as is_asked
         from wanted w join (select distinct ordered.part, delivered from ordered where special) o on o.part = w.part
         left join rn_invoices i on i.id = (w.s).invoice_id and i.id <> all (free)
         left join rn_special_order_turndowns t on special_order_id = (w.s).id and t.status in ('requested', 'approved')
-        cross join lateral (
-          select coalesce(greatest(t.requested_at, case when i.visit_id <> call then (w.s).invoiced_at end) > heard, false) as is_off) f
+        cross join lateral (select coalesce(t.requested_at > heard, false) as is_off) f
         cross join lateral (select coalesce(case when i.id is not null then i.visit_id = call
           else not is_off and (not is_over or (w.s).invoice_id is not null) and private.is_at_hand(w.s, delivered) end, false)
           as is_here offset 0) h) w
