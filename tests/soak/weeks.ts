@@ -353,7 +353,11 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       }
       const total = partsOf(order).reduce((sum, [part, n]) => sum + Math.max(0, n) * (prices[part] ?? 0), 0)
       noteSigned(tablet, call, order, 'Pat', store === stores[1] ? total : 0)
-    } else if (!heard.some(words => /^No signal(, and this call was opened from the copy|\. What was already raised)/.test(words)))
+    } else if (
+      !heard.some(words =>
+        /^No signal(, and this call was opened from the copy|\. What was already raised)/.test(words),
+      )
+    )
       wrong.push(`no paper at ${call.store}: ${heard.slice(-2).join(' / ')}`)
   }
 

@@ -35,7 +35,7 @@ export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<S
   ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 
 /** Whether the call is open or complete. The database decides that by itself whenever its paper or a signature changes. */
-export async function readCallStatus(visitId: string | null): Promise<string | null> {
+export async function settleVisit(visitId: string | null): Promise<string | null> {
   if (!visitId) return null
   const { data } = await client.from('rn_visits').select('status').eq('id', visitId).maybeSingle()
   return data?.status ?? null

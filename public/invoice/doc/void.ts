@@ -3,7 +3,7 @@ import { askKeptOn, client, pressed } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
-import { readCall, readCallStatus, type Sibling } from './call.ts'
+import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
 import { named } from './delete.ts'
 import { acting, again, say, type Said } from './open.ts'
@@ -115,7 +115,7 @@ async function carryCall(visit: string): Promise<Said> {
 /** Nothing where the call did not open: other paper of it is signed. */
 export async function openAgain({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
   return (
-    (await readCallStatus(visit_id)) === 'open' &&
+    (await settleVisit(visit_id)) === 'open' &&
     html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
     the visit</a> to correct it and raise the paper again.`
   )
