@@ -92,8 +92,8 @@ async function press(button: HTMLButtonElement): Promise<void> {
   const { date, week } = button.dataset
   const typed = (box: string) => row.querySelector<HTMLInputElement>(box)!.value
   button.disabled = true
-  if (date) return fixVisitDate(doubt.visit, date, week || null)
-  if (button.matches('[data-delete]')) await deleteVisit(doubt)
+  if (date) await fixVisitDate(doubt.visit, date, week || null)
+  else if (button.matches('[data-delete]')) await deleteVisit(doubt)
   else if (typed('.date')) await fixVisitDate(doubt.visit, typed('.date'), typed('.week') || null)
   else say('Type the date the call was made.')
   button.disabled = false
