@@ -1,4 +1,4 @@
-// From the person who has signed in to the territory, and to the account that the address names.
+// Opens the page for the person who has signed in: finds the territory, reads its list, and opens the account that the address may name.
 import { client, isForReps, isOthers, notYours, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
@@ -12,10 +12,10 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   const wanted = rnParam('t') ?? territory_id ?? null
-  // Everything hangs on it, and a browser asks for six things at a time.
+  // Sent first: without the territory the page can't go on, and a browser sends only six requests at a time.
   const place = territoryOf(wanted)
   readTenant()
-  // The address names a territory before anybody knows whether it is one.
+  // The list is requested for the territory in the address before anybody has checked that there is one.
   if (wanted) readList.begin(wanted)
   const territories = Promise.resolve(readTerritories())
   if (page.WANT_A) {
@@ -33,7 +33,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   $('arrival').textContent = rnTakeArrivalMessage()
 }
 
-/** The address's account decides, and the address follows: tabs, crumb and a copied link agree with what shows. */
+/** The territory to open: that of the account in the address, else `wanted`. The address is put right, so that tabs, crumb and copied links agree. */
 async function territoryOf(wanted: string | null): Promise<string | null> {
   const account =
     page.WANT_A && (await client.from('accounts').select('territory_id').eq('id', page.WANT_A).maybeSingle()).data

@@ -1,4 +1,4 @@
-// What the page reads: the list at once, and everything that a record needs behind it.
+// Reads what the page shows: the list first, then, in the background, what the accounts' records are filled from.
 import { isLive, lots, RN_DATA, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
@@ -27,7 +27,7 @@ export const readList = early((territory: string) =>
   ]),
 )
 
-/** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
+/** Reads and draws the list. The details of all accounts are still being read when it resolves (`sweep`). What could not be read stays as it was. */
 export const loadList = newest(
   () => readList(page.TERR!.id),
   async ([accounts, settings, lists, types, requests, carried]) => {
@@ -49,16 +49,16 @@ export const loadList = newest(
     if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
     if (page.WANT_A && !showing()) {
       await changed('list')
-      // What is read for the list waits for the account that the address names.
+      // The account that the address names opens first. What else the list needs, such as last calls, is read after that.
       void rnRested().then(() => changed('read'))
     } else await changed('list', 'read')
-    // Behind whatever the list itself still lacks.
+    // Started last, so that what the list itself still lacks is requested first.
     page.DETAIL_READY = sweep()
     return isLive(accounts)
   },
 )
 
-/** After every write that changes what the list or a record shows. */
+/** Reads the list and all details again, after a write that changes what they show. */
 export async function loadAll(): Promise<void> {
   await loadList()
   await page.DETAIL_READY
@@ -66,11 +66,11 @@ export async function loadAll(): Promise<void> {
 
 let sweeping = 0
 
-/** A lot at a time, and behind the list or the record that somebody waits for: neither must queue behind a whole territory. */
+/** Reads the details of all accounts in the background, in batches. The list, or a record that somebody opens, never has to wait for all of them. */
 async function sweep(): Promise<void> {
   const mine = ++sweeping
   $('sweeping').hidden = false
-  // Without signal the device's copies answer, and the record lacks what they have.
+  // Without signal there is no reason to wait: the device's copies answer at once, and a record that is opening needs them.
   if (!RN_DATA.wasOffline) await rnRested()
   const catalogue = readCatalogue()
   for (const some of lots([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
@@ -80,16 +80,19 @@ async function sweep(): Promise<void> {
   if (mine === sweeping) $('sweeping').hidden = true
 }
 
-/** For each reading of details that is under way, the accounts that have been written since it went out. */
+/** For each reading of details under way: the accounts that were saved after it was sent. Its answer is out of date for them. */
 const overtaken = new Set<Set<string>>()
 
-/** What the page has just written and knows is newer than an answer that is still on its way. */
+/** Tells that an account was just saved: answers that are still on their way are older than what the page knows of it now. */
 export function wrote(account: string): void {
   for (const written of overtaken) written.add(account)
   loadList.outdate()
 }
 
-/** What the records of these accounts are filled from. That of the one that the address names leaves beside the list. */
+/**
+ * Reads what the records of accounts are filled from. `list`: their ids, separated by spaces. If the address names an account, its details are
+ * requested as the page opens.
+ */
 export const askDetails = early((list: string) => {
   const all = list.split(' ')
   return Promise.all([
@@ -116,7 +119,7 @@ async function readDetails(all: string[]): Promise<void> {
   if (!costs.error) for (const [id, some] of byAccount(accounts, costs.data)) page.COSTS.set(id, some)
 }
 
-/** Reads again what an account's record is filled from and lacks. Answers what could still not be read. */
+/** Reads what an account's record still lacks. Returns the first thing that could not be read this time either. */
 export async function readMissing(account: string): Promise<Detail | undefined> {
   const lacks = (detail: Detail) => !page.READ[detail].has(account)
   await Promise.all([
@@ -170,7 +173,7 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
 
 let catalogue: Promise<void> | null = null
 
-/** The reading that is under way, or a new one. */
+/** Reads the catalogue, or joins the reading that is already under way. */
 export const readCatalogue = (): Promise<void> =>
   (catalogue ??= askCatalogue().finally(() => {
     catalogue = null
@@ -187,10 +190,10 @@ async function askCatalogue(): Promise<void> {
   await changed('catalogue')
 }
 
-/** Comes back when the distributor's own rules are known. */
+/** Resolves when `readTenant` is done. */
 export let tenant: Promise<void> = Promise.resolve()
 
-/** The distributor's own rules. They depend on nobody but the person who is in, so they go out before anything else. */
+/** Reads the distributor's own rules. They depend only on who has signed in, so they are requested before the territory is known. */
 export function readTenant(): void {
   tenant = (async () => {
     const can = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true

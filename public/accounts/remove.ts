@@ -10,7 +10,7 @@ export function ask(title: string, body: Markup, act: string, run: () => unknown
     act,
     async run() {
       await run()
-      // The question stands outside of the record, where no press tells of a change.
+      // The record's own listeners update its Save buttons after each press. This dialog is outside of the record, so that is done here.
       saveState()
     },
     ...more,
@@ -35,7 +35,7 @@ export function confirmRemove(
   )
 }
 
-/** The same with a word to type. */
+/** Like `ask`, but the person has to type `word` first. */
 export const confirmThenTyped = (
   title: string,
   body: Markup,

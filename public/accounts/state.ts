@@ -1,4 +1,4 @@
-// What the accounts page knows: one record. A reading replaces its lists whole, so a row that is held across one is looked up again.
+// What the accounts page knows, as one record. A reading replaces whole lists, so code that waits for one has to look its row up again afterwards.
 import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
@@ -26,7 +26,7 @@ interface Counts {
   isDirty: () => boolean
   /** Whether the week on screen holds counts for this person. */
   held: (person: string) => boolean
-  /** On the card's own message line. */
+  /** Shows a message on the incentives card. */
   say: (message: string) => void
   load: (account: Account) => Promise<unknown>
   discard: () => void
@@ -38,7 +38,7 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** The territory in view. */
   TERR: null as Territory | null,
-  /** Every account that the login may read, by name, retired ones too; those of the territory; and for an admin those of none. */
+  /** All accounts that the login may read, retired ones too, by name; then those of the territory; then, for an admin, those without a territory. */
   ALL: [] as Account[],
   ACCTS: [] as Account[],
   ORPHANS: [] as Account[],
@@ -46,14 +46,14 @@ export const page = {
   UNREAD: '',
   /** What else the list lacks because it could not be read. */
   MISSING: new Set<string>(),
-  /** By account; none for one that nobody has configured. */
+  /** By account. An account that nobody has set up has none. */
   SETTINGS: new Map<string, Settings>(),
-  /** They were answered at least once, from the device's copy perhaps. */
+  /** Whether the settings were read at least once, perhaps from the device's copy. */
   SETTINGS_READ: false,
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
-  /** The lists that the territory carries; none where it carries all. */
+  /** The price lists that the territory carries; empty where it carries all. */
   CARRIED: [] as string[],
-  /** The backend itself has answered the accounts and their settings. */
+  /** Whether accounts and settings were read from the backend, not from the device's copy. */
   LIST_READ: false,
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
@@ -66,39 +66,40 @@ export const page = {
   CONTACTS: new Map<string, Contact[]>(),
   EMPLOYEES: new Map<string, Employee[]>(),
   SHELVES: new Map<string, ShelfLine[]>(),
-  /** What a container of each part costs there. */
+  /** By account: what a container of each part costs. */
   COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
-  /** The accounts whose rows the backend itself has answered: nothing is written on the strength of others. */
+  /** By kind of detail: the accounts for which the backend itself has answered. What a device's copy says is shown, but no save relies on it. */
   READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
 
-  /** The whole catalogue, and by exact and by zero-stripped spelling; null where that means several products. */
+  /** The whole catalogue; by exact part number; and by part number without leading zeros, with null where that could be several products. */
   PRODUCTS: [] as Product[],
   PRODUCT_BY: new Map<string, Product>(),
   PRODUCT_LOOSE: new Map<string, Product | null>(),
-  /** The backend itself has answered the catalogue. */
+  /** Whether the catalogue was read from the backend, not from the device's copy. */
   PRODUCTS_READ: false,
 
   /** The account that is open; null on the list. */
   CURRENT: null as Account | null,
-  /** The incentive counts of the open account, on distributors' pages that have them. */
+  /** The incentive counts of the open account; null until the Incentives card is wired. */
   SPIFF: null as Counts | null,
 
-  /** Changes that this login makes become requests. */
+  /** Whether changes by this login become requests: of an account's terms, of incentives on its shelf, and of what its tokens are worth. */
   TERM_HOLD: true,
   SPIFF_HOLD: true,
   TOKEN_HOLD: true,
-  /** Of whatever has no markup of its own, as a fraction. */
+  /** The markup of an account that has none of its own, as a fraction. */
   DEFAULT_MARKUP: 0.67,
 
-  /** Comes back when the last sweep for details has ended, whole or not. */
+  /** Resolves when the last `sweep` for details has ended, whether or not it could read everything. */
   DETAIL_READY: Promise.resolve() as Promise<unknown>,
-  /** The address's account as the page was opened. */
+  /** The account that the address named when the page was opened. */
   WANT_A: rnParam('a'),
 }
 
 /**
- * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
- * `calls`: last calls and open visits; `catalogue`: its products.
+ * What cards can ask to be told about.
+ * `list`: accounts, their settings, price lists or types. `read`: all of that was read again, so last calls and the like are due, too.
+ * `calls`: last calls and open visits. `catalogue`: the distributor's products.
  * Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */
 export const { changed, whenChanged } = changes<
@@ -114,7 +115,7 @@ export const noteMissing = (what: string, isMissing: boolean): unknown =>
   isMissing ? page.MISSING.add(what) : page.MISSING.delete(what)
 
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
-/** None are known of the open account, and nothing has answered that there are none. */
+/** Whether the open account shows none of these only because they could not be read. `known`: what the page has of them. */
 export const isUnread = (detail: Detail, known: unknown[]): boolean =>
   !known.length && !page.READ[detail].has(page.CURRENT?.id ?? '')
 

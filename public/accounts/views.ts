@@ -14,7 +14,7 @@ export const { isShowing, showing } = own
 export function show(view: View): void {
   const before = own.showing()
   if (before === 'list' && view !== 'list') LIST_SCROLL = scrollY
-  // What the page before had to say is read by then.
+  // The message that the previous page left has been read once somebody goes on to another view.
   if (before && before !== view) $('arrival').textContent = ''
   own.show(view)
   if (view !== 'detail') document.body.classList.remove('wideGrid')
@@ -25,7 +25,7 @@ export function show(view: View): void {
   requestAnimationFrame(() => scrollTo(0, top))
 }
 
-/** Leads from a view back to the list; who holds unsaved work asks before the link does its work. */
+/** Draws the links from a view back to the list. A view that may hold unsaved work listens for presses on `.toList`, and asks first. */
 export function crumb(id: string, here: string): void {
   draw(
     $(id),

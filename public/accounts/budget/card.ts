@@ -1,4 +1,4 @@
-// What a territory's own account has taken off the van, against the share of its sales that may go that way.
+// The promo budget: what a territory wrote off, gave away or used through its own account, against the share of its sales that may go that way.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { money, rnCompleted, rnToday, rnVoid, sum, usDay } from '../../session/index.ts'
@@ -25,7 +25,7 @@ async function readSettings() {
 
 const summary = () => client.from('rn_invoice_summary')
 
-/** Sales by the day they were handed over, spend by the date on its paper. */
+/** Sales count on the day of their delivery, and what was given away on the date of its document. */
 async function readDocuments(account: Account, start: string) {
   const own = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !own.includes(id))

@@ -38,9 +38,9 @@ export function monthsFrom(start: string, today: string): string[] {
 }
 
 export interface Budget {
-  /** Without the empty ones before the first figure. */
+  /** The months from the first one that has a figure. */
   months: (Month & { left: number })[]
-  /** Some were left out at the front. */
+  /** Whether empty months before that were left out. */
   isCut: boolean
   sales: number
   spent: number
@@ -64,7 +64,7 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: n
     all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment),
   )
   let left = 0
-  // In whole cents: what is used up to the cent is not overdrawn by the noise of adding up.
+  // Rounded to whole cents. Otherwise a budget that is used up exactly could show as overdrawn.
   const months = all
     .slice(first)
     .map(row => ({ ...row, left: toCents((left += row.sales * share - row.writeoffs - row.promo - row.equipment)) }))

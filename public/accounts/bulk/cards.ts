@@ -1,4 +1,4 @@
-// What each card on the review becomes: a new account, an update, or another store beside one of the same name.
+// Decides what becomes of each card, which is what a runsheet says of one store: a new account, an update, or a second store of the same name.
 import { custKey, norm } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
@@ -16,7 +16,7 @@ interface Skipped {
 export interface Reviewed extends CardReading {
   skip?: undefined
   file: string
-  /** Of the account or the request that it makes: however often it is sent, it is the same one. */
+  /** The id of the account or request that the card makes, so that sending it again makes no second one. */
   id: string
   /** Ticked for the import. */
   use: boolean
@@ -24,7 +24,7 @@ export interface Reviewed extends CardReading {
   name: string
   /** The account that it updates. */
   exists: Known | null
-  /** The account of the same name beside which it is another store, and what it is called then. */
+  /** An account of the same name or number: the card makes a second store beside it, as `secondName`, unless somebody has it updated instead. */
   twin: Account | null
   secondName: string
   list: string | null
@@ -34,19 +34,22 @@ export interface Reviewed extends CardReading {
   noTyped: boolean
   /** The card's settings replace those on file. */
   replace: boolean
-  /** It is of an earlier year, and the store stands already: its calls come alone, unless somebody wants it `isWhole`. */
+  /**
+   * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it
+   * (`isWhole`).
+   */
   isOld: boolean
   isWhole: boolean
-  /** Whoever its spiff tab doesn't list goes, and its payout accounts replace those on file. */
+  /** Whether people are removed whom its spiff tab doesn't list; and whether its payout accounts replace those on file. */
   leavers: boolean
   payouts: boolean
-  /** What became of it; nothing until then. */
+  /** What became of the card; blank until it is imported. */
   done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
 }
 
 export type ReviewRow = Skipped | Reviewed
 
-/** `account_no` is known of one that these cards have made: its settings may not stand yet. */
+/** `account_no`: the number of an account that this import has made, because its settings may not be saved yet. */
 export type Known = Account & { account_no?: string }
 
 /** What the page knows of the accounts. */
@@ -55,7 +58,7 @@ export interface OnFile {
   settings: Map<string, Settings>
   lists: (typeof page)['LISTS']
   territory: string | undefined
-  /** Whether an account stands already, and a workbook of that age is of an earlier year. */
+  /** Whether a workbook is of an earlier year, and the account is set up already. */
   isPast: (account: string, age: Age) => boolean
 }
 
@@ -64,16 +67,19 @@ const numberOnFile = (account: Known | null, { settings }: OnFile): string =>
 
 export const onFileNo = ({ exists }: Reviewed, onFile: OnFile): string => numberOnFile(exists, onFile)
 
-/** The file is where a rep names the rooftop. */
+/** Possible names for a second store. That of the file comes first, because reps name the location there. */
 const secondNames = ({ name, card }: CardReading, file: string): string[] =>
   [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
     wanted => wanted && norm(wanted) !== norm(name),
   )
 
-/** The account of that name; or else the one beside it of another number, which an earlier import may have made already. */
+/**
+ * Finds the account that a card belongs to. If the account of that name has another number, the card is a second store, which an earlier import may
+ * have made already.
+ */
 function accountOf(reading: CardReading, file: string, onFile: OnFile) {
   const find = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
-  // All stores of a chain's workbook share its number: that tells none of them from another.
+  // The stores of a chain's workbook share its number, which therefore can't tell them apart.
   const number = reading.store === null ? custKey(reading.card.account_no) : ''
   const same = find(reading.name)
   const stored = custKey(numberOnFile(same, onFile))
@@ -85,8 +91,8 @@ function accountOf(reading: CardReading, file: string, onFile: OnFile) {
 }
 
 /**
- * Who else has the customer number of a card that makes a store: an account on file, or another card of the drop. The stores of a chain's workbook
- * share theirs.
+ * For a card that makes a new store: the account on file, or the other card, with the same customer number. The stores of a chain's workbook share
+ * theirs, and are left out.
  */
 export function sameNumber(
   row: Reviewed,
@@ -105,7 +111,7 @@ export function sameNumber(
   return account ? { name: account.name, account } : rows.filter(isReviewed).find(isOther)
 }
 
-/** Other workbooks of the same store. Before anything is on file, a number tells rooftops of one name apart. */
+/** Other workbooks of the same store. While there is no account, the number tells stores of one name apart. */
 function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
   const [name, number] = [norm(row.name), custKey(row.card.account_no)]
   const isSame = ({ exists, card, ...each }: Reviewed) =>
@@ -115,28 +121,31 @@ function othersOf(row: Reviewed, rows: ReviewRow[]): Reviewed[] {
   return rows.filter(isReviewed).filter(each => each !== row && isSame(each))
 }
 
-/** The newest workbook of a store says how it stands. Others bring their calls alone. */
+/** The newest workbook of the same store, if it is newer than this one. Only the newest is imported whole; the others bring only their calls. */
 export const newerOf = (row: Reviewed, rows: ReviewRow[]): Reviewed | undefined =>
   othersOf(row, rows)
     .filter(({ use, age }) => use && byAge(age, row.age) > 0)
     .toSorted((one, other) => byAge(other.age, one.age))[0]
 
-/** Whether it brings more than its calls. */
+/** Whether a card brings more than its calls. */
 export const isTakenWhole = (row: Reviewed, rows: ReviewRow[]): boolean => row.isWhole && !newerOf(row, rows)
 
-/** Whether somebody may want more of it than its calls. */
+/** Whether somebody may choose to import more of a card than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 
 const calledAfter = ({ name }: { name: string }): string =>
   `its file is called after ${name}: correct its name, or its Info Sheet`
 
-/** A store has one workbook a year: beside that, one of its number that is called otherwise, and says no other year, was copied for another store. */
+/**
+ * Skips a workbook that was copied for another store and still names the old one. A store has one workbook a year, so a second one with its number,
+ * another file name and no other year is such a copy.
+ */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)
   if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
   const number = custKey(card.account_no)
-  // Its number may say that it is that store's own.
+  // A card with the same number is left out of the comparison: this may be that store's own workbook.
   const others = rows.filter(isReviewed).filter(each => !number || custKey(each.card.account_no) !== number)
   const meant = copiedFor(file, name, row, others)
   if (meant) return { file, name, skip: calledAfter(meant) }
@@ -181,14 +190,14 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
   }
 }
 
-/** A card with another number is another store, unless somebody says that it is the same one; and back. */
+/** Turns a card from a second store into an update of its `twin`, or back. */
 export function turnTwin(row: Reviewed, onFile: OnFile): void {
   row.exists = row.exists ? null : row.twin
   row.name = row.exists ? row.exists.name : row.secondName
   assign(row, listsOf(row.card, row.exists, onFile), standing(row, row.exists, onFile))
 }
 
-/** Somebody else, or another card, may have made an account of its name since the card was read: the same store, or one beside it. */
+/** Looks again for a card's account: somebody else, or another card, may have made one of that name since it was read. */
 export function meetAccount(row: Reviewed, onFile: OnFile): void {
   if (row.exists || !onFile.accounts.some(({ name }) => norm(name) === norm(row.name))) return
   const found = accountOf(row, row.file, onFile)

@@ -1,4 +1,4 @@
-// What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
+// Lines for the import's log about what has worked: what was imported, merged, cut short, corrected or left out.
 import { everyWeeks, counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
@@ -22,7 +22,7 @@ export function shelfNotes(
       `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${listed(trimmed)})`,
   ]
   const { matched, noPricingRow, noShelfLine } = priced
-  // A part without a row there pays nobody.
+  // Named one by one, because a part without a Pricing row pays no incentive.
   const prices = [
     `${matched} priced from the Pricing tab`,
     noPricingRow.length &&
@@ -38,10 +38,10 @@ export function shelfNotes(
   ].filter(note => typeof note === 'string')
 }
 
-/** What the calls of a card were read as. */
+/** How the calls of a card were read. */
 type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
 
-/** Calls that stand on further tabs or whose date was mistyped, by their row, and what looks like a call and was taken for none. */
+/** Notes on calls that were found on further tabs, on years that were typed wrong, and on rows that were not taken for calls. */
 export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[] =>
   [
     ...tabs,

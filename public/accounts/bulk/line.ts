@@ -1,4 +1,4 @@
-// A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
+// A card's row in the review: what it becomes, what it lacks, and which of its values are not taken because the account has others.
 import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { mergeSpiff, payoutsMoved, payoutWords, peopleGone, personOf } from '../people/roster.ts'
@@ -23,16 +23,16 @@ import { bulk, isMadeHere, onFile } from './state.ts'
 
 export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
-/** Whoever may not decide on terms asks for them, on the account itself. */
+/** Whether this login can only request other terms. */
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
-/** The number follows its own box. */
+/** Whether the account keeps its value even if the card's settings replace the others. The account number is decided in its own box. */
 export const isHeldBack = (conflict: Conflict): boolean =>
   (conflict.k === 'terms' && asksForTerms()) || isRemainder(conflict)
 
-/** The card's terms, where this login may only ask for them: a blank is filled so, and others replaced if somebody wants the card's. */
+/** The terms to request for a card: this login may not set them, and the account has none, or somebody wants the card's. Blank for no request. */
 export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
-  // With its first settings a store takes the card's from anybody.
+  // The first terms of a new store need no approval.
   if (!stored && isMadeHere(exists)) return ''
   const [asked, inForce] = [String(cardFill(card).terms ?? ''), stored?.terms?.trim() ?? '']
   return exists && asksForTerms() && asked !== inForce && (replace || !inForce) ? asked : ''
@@ -93,7 +93,7 @@ function sameNumberNote(row: Reviewed): Markup | false {
   )
 }
 
-/** Only what people put on a shelf by hand stays there when a card does not list it. */
+/** Names the shelf lines that the import removes: the card doesn't list them, and nobody has typed them by hand. */
 function goneNote({ exists, shelf }: Reviewed): Markup | false {
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
   if (!shelf.ok) return false
@@ -105,7 +105,7 @@ function goneNote({ exists, shelf }: Reviewed): Markup | false {
   )
 }
 
-/** A bank pays whom it is told. */
+/** Asks before people are removed, or payout accounts changed: the bank pays whoever it is told to. */
 function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | false {
   const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
@@ -128,7 +128,7 @@ const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
   html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
     <span>${gold(`take its prices, shelf and people, too, though it is of ${age.year}`)}</span></label>`
 
-/** What of it comes to the account, and what that loses. Other cards and answers have a say in it. */
+/** What the import takes from a card, and what the account loses by it. That depends on the other cards, too. */
 export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
   if (newer) return quiet(`brings its calls alone: ${newerWords(newer, row)}`)
@@ -149,7 +149,7 @@ export const becomes = (row: Reviewed): Markup =>
   ${oddNotes(row.visits).map(gold)}${readNotes(row.visits).map(quiet)}
   <span class="effects"></span>`
 
-/** Follows what is typed above it. */
+/** The note below the box for the account number, which changes while somebody types. */
 export function numberNote(row: Reviewed): Markup {
   const [typed, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
   if (stored && stored !== typed) {
@@ -203,13 +203,13 @@ const people = ({ spiff }: Reviewed): Markup =>
 export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
 
-/** Folders of two years hold files of one name. */
+/** Says which other workbook is newer. Its file may have the same name, in the folder of another year. */
 export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
   const other = `${source(newer) === source(row) ? 'another ' : ''}${source(newer)}`
   return age.year ? `${other} is newer` : `nothing on it says its year, and ${other} is of ${newer.age.year}`
 }
 
-/** What is typed beside calls that come alone would go nowhere. */
+/** Whether the card's boxes can be filled in. Where only its calls are imported, they would have no effect. */
 export const isAsked = (row: Reviewed): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
 
 function reviewed(row: Reviewed): Markup {

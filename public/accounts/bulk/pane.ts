@@ -1,4 +1,4 @@
-// The import pane of a new account: whole folders of workbooks are dropped, read one after another, and then reviewed.
+// The pane that imports runsheets. Whole folders are dropped there, read, and then reviewed.
 import { boxOf, foldersOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
@@ -31,10 +31,13 @@ export function clearImport(): void {
 
 export const isImporting = (): boolean => bulk.isBusy
 
-/** Cards are matched to what the backend itself has answered. */
+/** Whether accounts and catalogue were read from the backend: cards are not matched to the device's older copy. */
 const isRead = () => page.LIST_READ && page.PRODUCTS_READ
 
-/** A request that never comes back never fails either: only a number that climbs shows that the page is alive. */
+/**
+ * Reads the account data, and counts the seconds meanwhile: a request may stay without an answer or an error, and only the count shows that the page
+ * is alive.
+ */
 async function dataReady(): Promise<void> {
   const waiting = 'Waiting for the account data to finish loading…'
   const since = Date.now()
@@ -44,7 +47,7 @@ async function dataReady(): Promise<void> {
     const late = seconds >= 15 ? ' — this is longer than it should take; a reload is reasonable.' : ''
     if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
   }, 1000)
-  // Stores are made and approved while the page stands open.
+  // Read again, because accounts may have been made or approved since the page was opened.
   await loadAll()
   clearInterval(counter)
 }
@@ -59,7 +62,7 @@ function take(dropped: File, { cards, equipment, skip }: FileReading): void {
   bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), sent: new Set() }
 }
 
-/** A folder is read faster by several; half of the device stays with whoever works on it. */
+/** How many threads read the files. Half of the device's processors stay free for the person who works on it. */
 const threadsFor = (files: number) => Math.max(1, Math.min(4, navigator.hardwareConcurrency / 2, files / 8))
 
 async function readCards(files: File[]): Promise<void> {

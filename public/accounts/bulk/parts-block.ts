@@ -1,4 +1,4 @@
-// Asks about the part numbers that the catalogue can't answer, and remembers the short names that come of it.
+// Asks about part numbers on the cards that are not in the catalogue, and can save them there as short names.
 import { client } from '../../page/index.ts'
 import { exactPart } from '../../session/index.ts'
 import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
@@ -39,7 +39,7 @@ const ask = (unknown: Map<string, Unknown>): Markup => html`
   <table class="stacks" data-nosort><thead><tr><th>On the card</th><th>Why</th><th class="below">What to do</th></tr></thead>
     <tbody>${[...unknown].map(question)}</tbody></table>`
 
-/** Whatever was ticked, unticked or renamed since counts. */
+/** Draws the questions again for the cards that are ticked now. */
 export function drawUnknownParts(): void {
   const cards = ticked(bulk.CARDS).filter(row => isTakenWhole(row, bulk.CARDS))
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
@@ -71,7 +71,7 @@ function paintHint(at: HTMLElement): void {
         : name
 }
 
-/** Once, on the element that stays. */
+/** Called once for each review: the element stays when its questions are redrawn. */
 export function wireUnknownParts(): void {
   const host = $('unknownParts')
   host.addEventListener('input', ({ target }) => {
@@ -86,7 +86,7 @@ export function wireUnknownParts(): void {
   })
 }
 
-/** Answers a text for each short name that the catalogue took. */
+/** Saves short names in the catalogue. Returns a text for each that was saved. */
 export async function writePartAliases(): Promise<string[]> {
   const written: string[] = []
   for (const entry of bulk.UNKNOWN.values()) {
@@ -98,12 +98,12 @@ export async function writePartAliases(): Promise<string[]> {
       .eq('id', product.id)
       .eq('distributor_id', page.ME!.distributor_id!)
       .select('id')
-    // Whoever may not change the catalogue changes no row, and hears of no error.
+    // A login that may not change the catalogue gets no error, only no row.
     if (!data?.length) continue
     written.push(`${entry.spelling} → ${product.part_no}`)
     product.part_short = entry.spelling
     const key = exactPart(entry.spelling)
-    // A new map: what spellings mean is remembered for as long as it is the same one.
+    // A new map, because `resolveProduct` keeps its answers for as long as the map is the same one.
     if (!page.PRODUCT_BY.has(key)) page.PRODUCT_BY = new Map(page.PRODUCT_BY).set(key, product)
   }
   return written

@@ -1,11 +1,11 @@
-// Part numbers on the cards that the catalogue can't answer: one question for each spelling, however many cards carry it.
+// Part numbers on the cards that are not in the catalogue: one question for each, however many cards have it.
 import { exactPart, normPart } from '../../session/index.ts'
 import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Product } from '../state.ts'
 import type { Reviewed } from './cards.ts'
 
 export interface Unknown {
-  /** As it was first met. */
+  /** As it is written on the first card that has it. */
   spelling: string
   lines: number
   accounts: string[]
@@ -14,13 +14,13 @@ export interface Unknown {
   action: 'keep' | 'point' | 'skip'
   /** The part number that was typed for "point". */
   target: string
-  /** The product is to answer to the spelling from now on. */
+  /** Whether the catalogue is to keep this spelling as the product's short name. */
   alias: boolean
 }
 
 type Resolve = (part: string) => Product | null
 
-/** Answers given before stay with their spelling; one that no card carries any more drops out with its answer. */
+/** Lists the unknown part numbers on these cards. Answers that were given before stay with them. */
 export function scanUnknownParts(
   cards: Pick<Reviewed, 'name' | 'shelf'>[],
   before: Map<string, Unknown>,
@@ -54,7 +54,7 @@ export function scanUnknownParts(
 export const unknownTarget = ({ action, target }: Unknown, resolve: Resolve): Product | null =>
   action === 'point' && target ? resolve(target) : null
 
-/** Two products never answer to one short name. */
+/** The product that has this short name already. No two products may share one. */
 export const aliasOwner = (spelling: string, products: Product[]): Product | undefined =>
   products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
 

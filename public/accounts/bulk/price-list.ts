@@ -8,7 +8,7 @@ interface PriceList {
 
 const filler = new Set(['PRODUCT', 'LIST', 'PRICE'])
 
-/** The words in any order, and run together in either. */
+/** Keys to compare names by: their words in alphabetical order, and run together in their own order and in the reverse one. */
 function looseKeys(name: string): string[] {
   const words = name
     .toUpperCase()
@@ -19,7 +19,7 @@ function looseKeys(name: string): string[] {
   return words.length ? [[...words].sort().join(' '), words.join(''), words.toReversed().join('')] : []
 }
 
-/** Two lists that answer are no answer. */
+/** The price list that a card's words mean; null where none fits, or more than one. */
 export function matchList<L extends PriceList>(words: string | null | undefined, lists: L[]): L | null {
   const same = lists.find(({ name }) => norm(name) === norm(words))
   if (same || !norm(words)) return same ?? null

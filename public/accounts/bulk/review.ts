@@ -1,4 +1,4 @@
-// The review of what was dropped: a line for each card, and what somebody makes of it before anything is written.
+// The review of an import: a row for each card, and what can be chosen there before anything is written.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -57,7 +57,7 @@ const cardReview = (): Markup => html`<section id="cardReview" class="card">
   </div>
 </section>`
 
-/** What "Import" would take along. */
+/** Shows on the button how many accounts would be imported. */
 function count(): void {
   const button = $<HTMLButtonElement>('bulkImport')
   const cards = ticked(bulk.CARDS).length
@@ -71,7 +71,7 @@ function drawNoLists(): void {
   draw(host, host.hidden ? html`` : giveLists())
 }
 
-/** One tick for all that have one of their own. */
+/** One tick for all cards of earlier years, which also have one each. */
 function drawOlder(): void {
   const [host, cards] = [$('olderCards'), older()]
   const isFocused = host.contains(document.activeElement)
@@ -83,7 +83,7 @@ function drawOlder(): void {
   if (isFocused) box.focus({ preventScroll: true })
 }
 
-/** Follows what is answered about the part numbers, and which cards are ticked. */
+/** Redraws what each card would change. That depends on the answers about part numbers, and on which cards are ticked. */
 function drawEffects(): void {
   for (const host of $('cardRows').querySelectorAll('.effects')) {
     const { at, row } = rowAt(host)
@@ -92,7 +92,7 @@ function drawEffects(): void {
   }
 }
 
-/** Whatever depends on several cards at once. */
+/** Redraws everything that depends on several cards at once. */
 function drawAround(): void {
   drawUnknownParts()
   drawEffects()
@@ -130,7 +130,7 @@ export function renderCards(clear: () => void): void {
   $('bulkImport').addEventListener('click', () => void press())
 }
 
-/** While it writes, what is written is what stands there. */
+/** Imports the ticked cards. The review is locked meanwhile, so that it shows what is written. */
 async function press(): Promise<void> {
   if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
   const held = ['cardRows', 'unknownParts', 'noLists', 'olderCards'].map(id => $(id))

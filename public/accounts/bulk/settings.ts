@@ -1,4 +1,4 @@
-// What a workbook's card says about an account's settings, and what of it the account already answers otherwise.
+// What a workbook's card says about an account's settings, and where the account has another value.
 import { lostZeros } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
@@ -24,11 +24,11 @@ type Value = string | number
 type CardFill = Partial<Record<CardField, Value>>
 /** A card's own record holds more than this. */
 type CardSettings = Partial<Record<CardField, Value | null>>
-/** What the workbook's tab of people came to. */
+/** How many people the workbook's spiff tab lists. */
 type Roster = { ok: true; advisors: number; technicians: number } | { ok: false }
 
 const fields = Object.keys(CARD_FIELD_LABEL) as CardField[]
-/** Sold at cost is an answer; elsewhere a spreadsheet shows 0 for a cell that is empty. */
+/** Fields where 0 is a value: a store may sell at cost. In all others it comes from an empty cell, which a spreadsheet shows as 0. */
 const mayBeZero = new Set<CardField>(['labor_rate', 'markup'])
 
 const isSaid = (value: Value | null | undefined, field: CardField): value is Value =>
@@ -49,7 +49,7 @@ export const settingsFromCard = (
   ...(list ? { price_list_id: list } : {}),
 })
 
-/** People listed by name count for more than a stated headcount. */
+/** Leaves out a headcount where the workbook lists the people by name. */
 export function dropCountsCoveredByRoster<S extends CardFill>(settings: S, roster: Roster): S {
   const left = { ...settings }
   if (roster.ok && roster.advisors) delete left.advisor_count
@@ -63,7 +63,7 @@ export interface Conflict {
   now: Value
 }
 
-/** What a spreadsheet has left of the number on file never takes its place. */
+/** Whether the card's value is the one on file without its leading zeros, which spreadsheets drop. Such a value is not taken from the card. */
 export const isRemainder = ({ was, now }: Conflict): boolean => lostZeros(String(now), String(was))
 
 const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()

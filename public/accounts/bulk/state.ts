@@ -7,7 +7,7 @@ import type { Unknown } from './parts.ts'
 
 export const bulk = {
   CARDS: [] as ReviewRow[],
-  /** The workbook of lent machines among them; of several the last. */
+  /** The workbook of lent machines in the drop; of several, the last. */
   EQUIP: null as EquipmentReview | null,
   /** By spelling. */
   UNKNOWN: new Map<string, Unknown>(),
@@ -29,13 +29,13 @@ export const onFile = (): OnFile => ({
   isPast,
 })
 
-/** This import has made it, for this card or for another one. */
+/** Whether this import has made the account, for this card or for another. */
 export const isMadeHere = (account: Known | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
 
-/** The browser asks whoever leaves now whether they mean it. */
+/** Has the browser ask people who leave the page whether they mean it. */
 const askFirst = (event: Event) => event.preventDefault()
 
-/** One thing at a time. */
+/** Runs something that nothing else may disturb. While it writes, the browser asks before the page is left. */
 export async function whileBusy(work: () => Promise<unknown>, isWriting = true): Promise<void> {
   bulk.isBusy = true
   if (isWriting) addEventListener('beforeunload', askFirst)

@@ -1,10 +1,10 @@
-// Has files read beside the page.
+// Reads files on a thread of their own, so that the page can still be used.
 import type { Asked, FileReading, Known, ReadFile, Told } from '../../workbook-reader/file.ts'
 
-/** A damaged file can keep its reader busy for ever. */
+/** A file that takes so many milliseconds is given up: a damaged one could keep its reader busy forever. */
 const patience = 120_000
 
-/** One file after another. A file that breaks the thread is named, and the next one gets a new thread. */
+/** Reads one file after another. A file that breaks the thread is skipped with the reason, and the next one gets a new thread. */
 export function readingThread(known: Known): { read: ReadFile; end: () => void } {
   let worker: Worker | null = null
   const start = () => {

@@ -1,4 +1,5 @@
-// Brings one card to its account, step by step. Each step fails alone; what landed stays, and the next press goes over it without doubling it.
+// Imports one card into its account, step by step. Only settings that can't be saved stop it: any other step may fail alone. Another press makes
+// nothing twice.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm, unreadWords } from '../../session/index.ts'
@@ -27,7 +28,7 @@ interface Failed {
 const alreadyThere = '23505'
 const ours = () => ({ distributor_id: page.ME!.distributor_id! })
 
-/** A new account without a number is the distributor's to approve. */
+/** Whether the card can only become a request: without an account number, a new account needs the distributor's approval. */
 export const isRequest = (row: Reviewed): boolean => !isDistributor() && !row.exists && !row.card.account_no.trim()
 
 export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waiting' | 'sent' }> {
@@ -52,7 +53,7 @@ export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waitin
 export async function makeAccount(row: Reviewed): Promise<string | null> {
   const { id, name, card } = row
   const why = await createAccount(name, id)
-  // The page knows every name that this login may see.
+  // The page has found no account of that name, so this is most likely one that this login may not see.
   if (why?.endsWith(' already exists.')) return 'already exists, perhaps in another territory'
   if (why !== null) return why
   row.exists = { ...ours(), id, name, territory_id: page.TERR!.id, archived_at: null, account_no: card.account_no }
@@ -61,8 +62,8 @@ export async function makeAccount(row: Reviewed): Promise<string | null> {
 }
 
 /**
- * What of the card's settings is written, and what stays as somebody has set it. `stored` is how they stand at the card's turn: what has come in
- * since the review nobody here has seen, and a card replaces only what was seen.
+ * Which of the card's settings are written, and which stay as somebody has set them (`kept`). `stored`: the settings on file now. What has changed
+ * there since the review is never replaced, because nobody here has seen it.
  */
 function settingsToWrite(
   row: Reviewed,
@@ -70,10 +71,10 @@ function settingsToWrite(
   stored: Settings | undefined,
 ): { settings: object; kept: string } {
   const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
-  // The database takes anybody's terms for a store that has no settings yet.
+  // This login may set the terms of a store that has no settings yet. Later changes need an approval, so they are left out.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
-  // Of several workbooks of one new store the last one stands.
+  // With several workbooks of one new store, the last one counts.
   if (isMadeHere(row.exists)) return { settings, kept: '' }
   const isNews = ({ k, was }: Conflict) => bulk.SEEN.get(account)?.[k] !== was
   const kept = cardConflicts(row.card, row.spiff, stored).filter(
@@ -85,14 +86,14 @@ function settingsToWrite(
   return { settings, kept: [named(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
 }
 
-/** What landed, and the steps that did not. */
+/** What was imported, and the steps that failed. */
 interface Written {
   is: 'written'
   problems: string[]
   notes: string[]
 }
 
-/** Adds to what has landed. */
+/** Imports a card's calls, and adds to `problems` and `notes` what became of them. */
 async function bringCalls({ visits, unread }: Reviewed, account: string, { problems, notes }: Written): Promise<void> {
   if (visits.ok) {
     const imported = await importVisits(account, visits.visits)
@@ -162,7 +163,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   return written
 }
 
-/** An old workbook is not asked. */
+/** What the account still lacks after the import. Nothing where only the card's calls were imported. */
 export function needsOf(row: Reviewed): string[] {
   if (!isTakenWhole(row, bulk.CARDS)) return []
   return [

@@ -1,4 +1,4 @@
-// "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
+// The button "Import" writes card after card, with a line in the log for each. What was imported stays, and what failed can be tried again.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { $, assign, counted, draw, element, firstOf, html, type Markup } from '../../theme/index.ts'
@@ -24,9 +24,9 @@ interface Run {
   failed: number
   sent: number
   incomplete: string[]
-  /** Cards of which something could not be read. */
+  /** Cards on which something could not be read. */
   leftOut: number
-  /** Nothing answers any more. */
+  /** The signal is gone, so the other cards are not tried. */
   isCutOff: boolean
 }
 
@@ -89,7 +89,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
 function drawBanner(run: Run, cards: Reviewed[]): void {
   const { processed, created, updated, failed, incomplete } = run
   const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
-  // One that was only asked for is no account yet.
+  // A card that has only become a request has no account yet.
   const lacking = cards.filter(row => row.exists && needsOf(row).length).length
   const title = failed
     ? 'Import finished with failures'
@@ -120,14 +120,14 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
 }
 
 export async function runImport(): Promise<void> {
-  // The newest of a store's workbooks makes its account.
+  // The newest of a store's workbooks goes first, because it makes the account.
   const cards = ticked(bulk.CARDS).sort((a, b) => Number(!!newerOf(a, bulk.CARDS)) - Number(!!newerOf(b, bulk.CARDS)))
   const bar = $<HTMLProgressElement>('importBar')
   tell('bulkMsg', 'Importing…', 'busy')
   $('bulkBanner').hidden = true
   $('bulkLog').replaceChildren()
   bulk.SEEN = page.SETTINGS
-  // Judged by what is on file now: the review may have stood for an hour.
+  // What is on file is read again: the review may have been open for an hour.
   await loadList()
   if (!page.LIST_READ)
     return tell('bulkMsg', 'Could not read what is on file, so nothing was imported. Try again when you have signal.')

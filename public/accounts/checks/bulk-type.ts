@@ -7,7 +7,7 @@ import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
-/** The territory's own accounts are neither dealerships nor independents. */
+/** Accounts without a type. The territory's own ones need none: they are neither dealerships nor independents. */
 const unclassifiedHere = (): Account[] =>
   page.ACCTS.filter(({ id }) => {
     const row = settingsOf(id)
@@ -27,7 +27,7 @@ function renderBulkType(): void {
   boxOf('bulkChoice').value = page.ATYPES.find(({ id }) => id === chosen)?.id ?? page.ATYPES[0]?.id ?? ''
 }
 
-/** Fills blanks only, however often it is sent. Answers how many there were, or why it failed. */
+/** Sets the type of accounts that have none, and leaves a type that somebody has set meanwhile. Returns how many were set, or why it failed. */
 async function write(account_type_id: string, accounts: Account[]): Promise<number | string> {
   const table = () => client.from('rn_account_settings')
   const updated_at = new Date().toISOString()

@@ -60,7 +60,7 @@ async function fixVisitDate(
 ): Promise<void> {
   const still = rnVisitDateCheck(visit_date, week_ending)
   if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
-  // As a save of its own, or a sheet that is open would put the wrong date back.
+  // A new `updated_at` makes this count as a save of the call. Without it, a sheet that is open elsewhere would put the wrong date back.
   const along = { updated_at: momentAfter(updated_at) }
   const row = { key: { id }, now: { visit_date, week_ending }, known, along }
   const { data, error } = await amendRow(client, 'rn_visits', row, (field, stands) =>

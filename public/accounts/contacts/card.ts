@@ -1,4 +1,4 @@
-// The contacts in an account's record. They stand on the settings card and are saved after it.
+// The contacts in an account's record. They are part of the settings card, and saved after it.
 import type { RecordCard } from '../record/cards.ts'
 import { page } from '../state.ts'
 import { liveContacts, saveContacts, seedContacts } from './editor.ts'

@@ -22,7 +22,7 @@ export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
 
 export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
 
-/** Answers why it failed, or null. `known` is how the list stands on file, as far as the page knows. */
+/** Saves the contacts. Returns why that failed, or null. `known`: the list on file, as far as the page knows it. */
 export async function saveContacts(account: string, now: Contact[], known: Contact[]): Promise<string | null> {
   const saved = await saveList('rn_account_contacts', account, now, known)
   if ('why' in saved) return saved.why
@@ -119,7 +119,7 @@ function wire(prefix: Prefix): void {
     } = event.target as HTMLInputElement
     if (!contact) return
     contact[column as 'name'] = value
-    // The address decides what the cell offers.
+    // By the email address the cell knows whether the contact has a login.
     if (column === 'email' && prefix === 'f_') drawLogin(line!, contact)
   })
   hostOf(prefix).addEventListener('click', event => {

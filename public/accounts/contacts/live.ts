@@ -1,8 +1,8 @@
-// The titled people whom the distributor deals with at a store, as plain records.
+// A store's contacts, as plain records: people with a title, such as the Service Manager.
 import { norm } from '../../session/index.ts'
 import type { Line } from '../record/lists.ts'
 
-/** A contact as it stands in the editor, its texts as typed. */
+/** A contact as the editor shows it, its texts as typed. */
 export interface Typed {
   id: string
   role_label: string
@@ -10,7 +10,7 @@ export interface Typed {
   email: string
 }
 
-/** As it is written. */
+/** A contact as saved. */
 export interface Contact extends Line {
   role_label: string
   name: string | null
@@ -52,8 +52,8 @@ export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
 type FromCard = Omit<Contact, 'id'>
 
 /**
- * Lays a workbook's contacts over the stored ones. The person is the identity, not the title: whoever is found keeps it. Only blanks
- * are filled unless the workbook is to replace what is there.
+ * Merges a workbook's contacts into the stored ones. A contact is found by name, else by email, else by title, and keeps the title on file. Only
+ * blanks are filled, unless the workbook is to replace what is there.
  */
 export function foldContacts(stored: Contact[], fromCard: FromCard[], replace: boolean): Contact[] {
   const all = stored.map(contact => ({ ...contact }))

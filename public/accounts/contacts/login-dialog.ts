@@ -84,7 +84,7 @@ function showCreate({ name }: Typed, email: string): void {
   sayOthers(email)
 }
 
-/** The store roles that this login may issue; asked until they are known. */
+/** The store roles that this login may give. Read again after a failure. */
 let LG_ROLES: Promise<GrantableRole[]> | null = null
 
 const loadGrantableRoles = () =>
@@ -127,7 +127,7 @@ async function sayLoginWaiting(contact: Typed): Promise<void> {
   )
 }
 
-/** What is typed, or null when it will not do. */
+/** The email that is typed, or null when it is none. */
 function readEmail(): string | null {
   const email = typedIn('lgEmail').toLowerCase()
   if (email.includes('@')) return email

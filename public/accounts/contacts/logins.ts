@@ -1,4 +1,4 @@
-// Who of a store can sign in. Only an address joins a contact to a login.
+// Who can sign in at a store. A contact has a login if both have the same email address.
 import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnRoleLabel } from '../../session/index.ts'
@@ -8,7 +8,7 @@ import type { Typed } from './live.ts'
 
 type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 
-/** Those of the open account. */
+/** The logins of the open account. */
 export let LG_PROFS: StoreLogin[] = []
 let forAccount = ''
 

@@ -1,4 +1,4 @@
-// What happens to machines, each as one act of the database: it answers how the store's register stands afterwards.
+// Sends what is done to machines. Each act is one function of the database, and answers with the store's machines and papers as they are afterwards.
 import type { Client } from '../../data/index.ts'
 import { client, newest, tell, whyFailed, working, type Tone } from '../../page/index.ts'
 import { sayUnread } from './draw.ts'
@@ -26,10 +26,10 @@ export const readRegister = async (account: string) => {
   return { ...answer, data: answer.data as unknown as Register | null }
 }
 
-/** Told how the register stands after an act that had no answer. */
+/** What to call after an act without an answer, once the machines could be read again: they tell what became of it. */
 let unsure: { account: string; say: (register: Register) => unknown } | null = null
 
-/** For the card as it opens, and for whoever doesn't know what became of a press: that is said as soon as something answers. */
+/** Reads the register when the card opens, and after an act without an answer, as soon as there is signal. */
 export const loadRegister = newest(
   (account: string, _isOpening?: boolean) => readRegister(account),
   async ({ data, error }, account, isOpening?) => {

@@ -18,10 +18,10 @@ const boxes = () =>
     names.map(name => [name, $('eqList').querySelector<HTMLInputElement>(`[data-id=new] [name=${name}]`)!]),
   ) as Record<Name, HTMLInputElement>
 
-/** The machine's id, made once for each: pressed again after an answer that was lost, Add makes no second one. */
+/** The id of the machine that is being typed. If the answer to Add was lost, another press adds no second machine. */
 let next: string
 
-/** What went out without an answer stands as it is until it is known what became of it. */
+/** Locks the boxes while nobody knows whether their machine was added. */
 const freeze = (isFrozen: boolean) => {
   for (const box of Object.values(boxes())) box.readOnly = isFrozen
 }

@@ -83,7 +83,7 @@ function leave({ target }: FocusEvent): void {
     void saveMachineField(machine, box.name as Field, box.value)
 }
 
-/** Whoever leaves has said that it may go. */
+/** Drops what was typed and not saved. The person who leaves has agreed to that. */
 function drop(): void {
   equipment.EQUIP_ADDING = false
   unsaved.clear()

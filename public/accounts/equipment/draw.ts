@@ -1,4 +1,4 @@
-// Draws the card as its register stands. What somebody types there meanwhile stays.
+// Draws the equipment card. What somebody is typing there stays.
 import { drawRows, holdFocus } from '../../page/index.ts'
 import { $, draw, html, replaced } from '../../theme/index.ts'
 import { offerPlaces } from './places.ts'
@@ -37,13 +37,13 @@ export function renderEquipmentCard(): void {
   for (const id of heads) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
-  // Where Returned was, Confirm is now.
+  // Confirm has taken the place of Returned: a double press on that must not confirm.
   replaced()
-  // The button that was pressed may have made way for another.
+  // Gives the focus back, because the button that had it may be gone.
   if (goOn) goOn()
 }
 
-/** Nothing is done on the strength of a register that nobody has read. */
+/** Hides the tables and buttons until the machines are read. `why`: the reason when they can't be. */
 export function sayUnread(why = ''): void {
   for (const id of ['eqShow', ...heads]) $(id).hidden = true
   for (const id of ['eqLent', 'eqOwnedPart']) $(id).hidden = true

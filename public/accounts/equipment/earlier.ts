@@ -1,4 +1,4 @@
-// What became of a press that had no answer, for whoever opens its form again.
+// After an act that got no answer, finds out what became of it before its form opens again.
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, take, type Register } from './state.ts'
 
@@ -10,13 +10,16 @@ const words = {
 
 const sent = new Map<keyof Register, { account: string; id: string }>()
 
-/** Without an id there is nothing left to ask for. */
+/** Notes the id of what is being sent; null once its outcome is known. */
 export function noteSent(what: keyof Register, id: string | null): void {
   if (id) sent.set(what, { account: equipment.EQUIP_FOR, id })
   else sent.delete(what)
 }
 
-/** Answers whether the form may open for another one. */
+/**
+ * Whether the form may open for something new. If what was sent last was saved after all, the card says so instead. While nobody knows, the form
+ * stays shut.
+ */
 export async function isSettled(what: keyof Register): Promise<boolean> {
   const last = sent.get(what)
   if (last?.account !== equipment.EQUIP_FOR) return true
@@ -33,7 +36,7 @@ export async function isSettled(what: keyof Register): Promise<boolean> {
   return !hasLanded
 }
 
-/** Says so where the last one stands in the register by now. */
+/** Tells the person if what was sent last was saved after all. Returns whether it was. */
 export function sayLanded(what: keyof Register, register: Register): boolean {
   const hasLanded = register[what].some(({ id }) => id === sent.get(what)?.id)
   if (hasLanded) eqSay(words[what], 'ok')

@@ -12,7 +12,7 @@ import { isHere, isOwned, placeNames } from './words.ts'
 const words = { description: 'Description', serial_no: 'Serial' } as const
 export type Field = keyof typeof words
 
-/** Writes onto a machine's own row, and answers why that failed, and whether somebody else was there. */
+/** Saves fields of a machine. Returns why that failed, and whether the reason is that somebody else has changed the same field. */
 async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>) {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
@@ -20,7 +20,7 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
   const answer = await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN)
   const why = refusal(answer, 0)
   const [other] = answer.others ?? []
-  // An act may have brought the register anew meanwhile.
+  // The machines may have been read again meanwhile, so this one is looked up.
   if (why === null || other)
     assign(machineWith(id) ?? machine, other ? { [other.field]: other.stands ?? null } : values)
   return { why, isOthers: !!other }
@@ -28,7 +28,7 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 
 let writing: Promise<unknown> = Promise.resolve()
 
-/** None where the record's markup is gone: somebody may leave from there, too. */
+/** Empty where the card is not in the page, as for a login without access: leaving the page asks for the boxes all the same. */
 const boxes = () => [
   ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
 ]
@@ -37,14 +37,14 @@ const fieldOf = (box: HTMLInputElement) => {
   return machine && { machine, field: box.name as Field, key: `${machine.id} ${box.name}` }
 }
 
-/** Whether something typed of a machine is not on file: the box that is still typed in counts as well. */
+/** Whether anything typed about a machine is not saved yet, also in the box that is in use. */
 export function isLeft(): boolean {
   const box = boxes().find(one => one === document.activeElement)
   const typed = box && fieldOf(box)
   return unsaved.size > 0 || (!!typed && (box.value.trim() || null) !== (typed.machine[typed.field] || null))
 }
 
-/** What is typed is written by leaving its box. Comes back when that has found its way, or none. */
+/** Saves what is typed in the box in use, by leaving it. Resolves when that has succeeded or failed. */
 export function fieldsDone(): Promise<unknown> {
   boxes()
     .find(box => box === document.activeElement)
@@ -52,7 +52,7 @@ export function fieldsDone(): Promise<unknown> {
   return writing
 }
 
-/** What is not on file shows that: its box looks like any other. */
+/** Marks the boxes whose text is not saved, which would look like any other. */
 function markUnsaved(): void {
   for (const box of boxes()) {
     const isUnsaved = unsaved.has(fieldOf(box)?.key ?? '')
@@ -61,12 +61,12 @@ function markUnsaved(): void {
   }
 }
 
-/** A box is written when it is left. Nothing is drawn for it: the cursor stands in the next one by now. */
+/** Saves a box that was left. The card isn't redrawn for that, because the cursor is in the next box by now. */
 export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
   const key = `${machine.id} ${field}`
   const save = async () => {
     const value = text.trim() || null
-    // What had no answer may be on file, whatever the page knows.
+    // Text that was sent without an answer is sent again, even if the page knows the same text.
     if (value === (machine[field] || null) && !unsaved.has(key)) return
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')
@@ -82,7 +82,7 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
   return (writing = writing.then(save, save))
 }
 
-/** What found no signal is written when it is back. */
+/** Saves again, once the signal is back, what could not be saved without it. */
 export function saveLeftFields(): void {
   for (const [key, text] of unsaved) {
     const [id, field] = key.split(' ')
@@ -154,7 +154,7 @@ export async function undoReturn(machine: Machine): Promise<void> {
   eqSay(`Back on site.${done.stock.length > 0 ? ` Off the ${placeNames(done.stock)} again.` : ''}`, 'ok')
 }
 
-/** What was the shop's own moves no stock. */
+/** Marks a machine that the shop owns as gone, or as still there. No stock moves for it. */
 export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<void> {
   eqSay('Saving…', 'busy')
   const { why } = await write(machine, { removed_on: isGone ? rnToday() : null })

@@ -16,14 +16,14 @@ type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[n
 
 let locations: Promise<{ data: Location[] | null }> | undefined
 
-/** Read once; one that failed is read again by the next to ask. */
+/** The distributor's stock locations, read only once. After a failure the next call reads again. */
 async function equipLocations(): Promise<Location[]> {
   const { data } = await (locations ??= Promise.resolve(readLocations()))
   if (!data) locations = undefined
   return data ?? []
 }
 
-/** What was there already has left no stock. */
+/** Choices that are no location: the machine was there already; and the shop has bought it. */
 const NONE = 'none'
 const OWNED = 'owned'
 
@@ -40,7 +40,7 @@ function choicesOf(all: Location[], owned: boolean): [id: string, words: string]
   ]
 }
 
-/** Fills the choice once it is known what there is to choose from. */
+/** Fills a list of places once they are read. */
 export async function offerPlaces(id: string, { owned = false } = {}): Promise<void> {
   const all = await equipLocations()
   const select = document.getElementById(id) as HTMLSelectElement | null

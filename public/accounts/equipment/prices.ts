@@ -1,4 +1,4 @@
-// What a machine goes out at: its price on the distributor's list for equipment, else on the store's own.
+// Looks up what a machine costs: on the distributor's price list for equipment, else on the store's own.
 import { client, readLetterhead, type Distributor } from '../../page/index.ts'
 import { money } from '../../session/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
@@ -6,7 +6,7 @@ import { page, settingsOf } from '../state.ts'
 
 let letterhead: ReturnType<typeof readLetterhead> | undefined
 
-/** The distributor with its rules, read once; one that failed is read again by the next to ask. */
+/** The distributor with its rules, read only once. After a failure the next call reads again. */
 export async function equipDistributor(): Promise<{ dist: Distributor; error: string | null }> {
   const read = await (letterhead ??= readLetterhead(page.ME?.distributor_id ?? ''))
   if (read.error) letterhead = undefined
@@ -57,7 +57,7 @@ interface MachineBoxes {
   cost: HTMLInputElement
 }
 
-/** What somebody typed stands. What was filled in for another part number makes way. */
+/** Fills a box, unless somebody has typed in it. What was filled in for another part number is replaced. */
 function fillIn(box: HTMLInputElement, value: string): void {
   if (box.value && box.value !== box.dataset.filled) return
   box.value = value
@@ -70,7 +70,7 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
   if (!typed) return
   fillIn(description, resolveProduct(typed)?.description ?? '')
   const priced = await priceOf(typed)
-  // Another part may stand there by now.
+  // Somebody may have typed another part number meanwhile.
   if (part.value.trim() !== typed) return
   if ('isUnread' in priced) delete part.dataset.asked
   fillIn(cost, 'cost' in priced ? priced.cost.toFixed(2) : '')
@@ -89,8 +89,9 @@ export function equipFillCost(boxes: MachineBoxes, say: Say): void {
 const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
 
 /**
- * To be asked before machines go out. Somebody may press on before the price of what they typed is in, or within its box, which nobody has left yet;
- * and what could not be looked up before is looked up again. Answers why one of them still has no cost, where nobody typed any.
+ * Called before machines go out: waits for their prices, and looks up those that are still missing. Somebody may press the button before a price has
+ * come, or while the part number's box is still in use. Returns why a machine has no cost, if its price could not be looked up and nobody has typed
+ * one; else null.
  */
 export async function whyUnpriced(machines: MachineBoxes[], say: Say): Promise<string | null> {
   await filling

@@ -36,7 +36,7 @@ const line = (machine: Machine, about: Markup | false, cells: Markup) => html`
     ${cells}
   </tr>`
 
-/** In place of its figures, so that no column gives way. */
+/** Asks on which day a machine came back, in place of its figures, so that no column changes its width. */
 const question = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
     <input type="date" name="back" ${placed_on && placed_on <= rnToday() && html`min="${placed_on}"`} max="${rnToday()}"></label>
   ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}</td>`
@@ -73,7 +73,7 @@ export function ownedRow(machine: Machine): Markup {
   )
 }
 
-/** Without a value of its own a box keeps what is typed in it while the rows are drawn anew. */
+/** The row for a new machine. Its boxes are drawn without a value, and so keep what is typed in them when the rows are redrawn. */
 export const addRows = (): Markup => html`
   <tr class="adding" data-id="new">
     <td class="part" data-label="Part number"><input name="part" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false"></td>

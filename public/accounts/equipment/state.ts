@@ -1,4 +1,4 @@
-// The machines at the open account, lent or its own, with their paper, as they were last answered.
+// The machines at the open account, lent or its own, with their agreements and receipts, as they were last read.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -23,7 +23,7 @@ export const equipment = {
   EQUIP_ROWS: [] as Machine[],
   AGREEMENTS: [] as Agreement[],
   RETURNS: [] as Receipt[],
-  /** Machines that have left show, too: for as long as the page lives. */
+  /** Whether machines that were returned, or are gone, are shown, too. */
   EQUIP_SHOW_GONE: false,
   /** The row for a new machine is open. */
   EQUIP_ADDING: false,
@@ -36,7 +36,7 @@ export const equipment = {
 /** The register has changed, or what the card shows of it. */
 export const { changed, whenChanged } = changes<'register'>()
 
-/** Machines keep their places on the card; those that are new to it come first. */
+/** Takes over what was read. Machines keep their places on the card, and new ones come first. */
 export async function take(account: string, { machines, agreements, receipts }: Register): Promise<void> {
   if (equipment.EQUIP_FOR !== account) return
   const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
@@ -46,7 +46,7 @@ export async function take(account: string, { machines, agreements, receipts }: 
     EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,
-    // One that has come back is not asked again when that is undone.
+    // A machine that has come back is not asked about again when its return is undone.
     EQUIP_RETURNING: asking && !asking.removed_on ? asking.id : null,
   })
   await changed('register')

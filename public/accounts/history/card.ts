@@ -26,7 +26,7 @@ const documents =
   'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
 const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
-/** Start says Resume while a call is open, saved or only typed on this device; a second button starts another beside it. */
+/** While a call is open, saved or only typed on this device, the button Start says Resume, and a second one starts another call. */
 function sayOpenVisit(account: string, saved = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
@@ -47,11 +47,14 @@ function sayOpenVisit(account: string, saved = 0): void {
   another.href = `${start.href}&new=1`
 }
 
-/** As far as they have been read. */
+/** How many calls are open on the account, as far as they have been read. */
 const savedVisits = (id: string) =>
   history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0
 
-/** Whether a call is open stands in the record's head: where the address names the account it is asked for beside the list. */
+/**
+ * Reads an account's calls and documents. If the address names the account, they are requested as the page opens, because the record's head says
+ * whether a call is open.
+ */
 export const askVisits = early((id: string) =>
   Promise.all([
     rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
@@ -89,7 +92,7 @@ const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
   return vhMore()
 })
 
-/** Answers false when the lines could not be read. */
+/** Reads and draws some more calls. False when their lines could not be read. */
 async function vhMore(): Promise<boolean> {
   const { VH_SHOWN: from, VH_VISITS: visits } = history
   const next = visits.slice(from, from + VH_PAGE)
@@ -108,7 +111,7 @@ async function vhMore(): Promise<boolean> {
         data.filter(({ visit_id }) => visit_id === visit),
       )
   }
-  // They may have been asked for twice.
+  // The same calls may have been asked for twice.
   if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + next.length)
   renderVisitHistory(failed)
   return !failed

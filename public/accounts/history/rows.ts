@@ -43,7 +43,7 @@ interface History {
   VH_OPEN: Set<string>
 }
 
-/** What went on a line: a pick may have come up short. A return is below nothing. */
+/** How much of a line was really delivered, which may be less than was ordered. A return is negative. */
 const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number => Number(delivered ?? ordered ?? 0)
 
 interface Sums {
@@ -53,7 +53,7 @@ interface Sums {
   lost: number
 }
 
-/** A return never takes anything off what was ordered. */
+/** Returns are added up apart from what was ordered. */
 const sumsOf = (lines: Line[]): Sums => ({
   counted: lines.filter(({ counted }) => counted !== null).length,
   units: lines.reduce((sum, line) => sum + Math.max(0, went(line)), 0),

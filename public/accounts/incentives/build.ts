@@ -1,4 +1,4 @@
-// The question in which shape an account's grid is built, while it has none.
+// Builds the incentive grid of an account that has none, with a column for each service or for each amount.
 import { client, creation, pressed, tell } from '../../page/index.ts'
 import { $, counted, firstOf, html, type Markup } from '../../theme/index.ts'
 import { accountWith, settingsOf } from '../state.ts'
@@ -9,7 +9,7 @@ import { COUNTED, spiff, type Counted } from './state.ts'
 export const TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
 const SHAPE: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
 
-/** What the account was set to, else what its people are mostly counted by. */
+/** The shape to suggest: what the account is set to, else what is usual for this group. */
 function usual(group: Counted): Shape {
   const mode = settingsOf(spiff.FOR ?? '')?.spiff_mode
   if (mode === 'band' || mode === 'product') return mode === 'band' ? 'band' : 'service'
@@ -27,7 +27,7 @@ const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<f
       )}</small></span></label>`,
   )}</fieldset>`
 
-/** Tokens alone make a grid, too, and whoever builds that looks in vain for the advisors' columns. */
+/** Shown where only tokens get a column, to say why advisors have none. */
 const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
 
 export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
@@ -52,7 +52,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
     <button type="button" id="spBuildGo" class="btn go" data-act="build">Build the grid</button></div>`
 }
 
-/** The id of each column that was sent, by its account and name: sent again, none stands twice. */
+/** The id of each column that was sent, by its account and contents, so that sending the grid again makes no column twice. */
 const ids = new Map<string, string>()
 function idOf(name: string): string {
   const id = ids.get(name) ?? crypto.randomUUID()

@@ -1,4 +1,4 @@
-// While the card is read anew or saved, nothing can be done with what a report has put on it: the reading ends by emptying that.
+// While the card is read or saved, locks what a commission report has put on it, because all of that is removed afterwards.
 
 let under = 0
 let last: Promise<unknown> = Promise.resolve()
@@ -19,5 +19,5 @@ export function busyWith<T>(work: Promise<T>): Promise<T> {
   return done
 }
 
-/** Comes back when nothing of the kind is under way. */
+/** Resolves when no reading and no save of the card is under way. */
 export const settled = (): Promise<unknown> => last

@@ -39,6 +39,6 @@ export function wireSpiff(): void {
     rosterPeople()
     return redraw('grids')
   })
-  // Columns are named by it, and hidden where it has lost their part.
+  // Columns are named after products, and hidden when their part is gone.
   whenChanged(['catalogue'], () => compose(spiff.FOR ?? ''))
 }

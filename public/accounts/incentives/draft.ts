@@ -9,11 +9,11 @@ interface Draft {
   at: string
   week: string
   counts: Record<string, string>
-  /** What went out of it without an answer. */
+  /** The ids of the lines that saves have sent without an answer. */
   sent?: string[][]
-  /** The commission report that counts of it come from: the same one again would pay them twice. */
+  /** The commission report that some counts come from. Taking the same report again would pay them twice. */
   report?: typeof spiff.REPORT
-  /** What that report has brought beside its counts. */
+  /** What that report has brought besides counts. */
   brought?: Brought
 }
 
@@ -23,7 +23,7 @@ const brought = () => {
 }
 type Brought = ReturnType<typeof brought>
 
-/** What a report has brought for the parts people, and none of them has. */
+/** Money that a report has brought for the parts people, and that none of them has been given yet. */
 export function reportsPot(): number {
   const { spiff: ours, oem } = unallocated()
   return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
@@ -42,13 +42,13 @@ export function readDraft(account: string): Draft | null {
 
 let writing: number | undefined
 
-/** When a save has landed, or the week on screen is left on purpose. */
+/** Forgets what was typed, because it was saved, or somebody has left its week on purpose. */
 export function dropDraft(): void {
   clearTimeout(writing)
   if (spiff.FOR) device.remove(slot(spiff.FOR))
 }
 
-/** Boxes that hold something else than the backend has. */
+/** The keys of the boxes that hold something else than what is saved. */
 export const unsaved = (): string[] =>
   [...spiff.COUNTS.keys()].filter(
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
@@ -56,7 +56,7 @@ export const unsaved = (): string[] =>
 
 export function writeDraft(): void {
   const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
-  // Without a grid nothing can be typed, and what is kept waits for one.
+  // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || faceOf() === 'failed' || faceOf() === 'build') return
   const typed = unsaved()
   if (!DIRTY || (!typed.length && !holdsReport())) return dropDraft()
@@ -74,7 +74,7 @@ export function writeDraft(): void {
   )
 }
 
-/** What is typed and not saved is wanted no more. */
+/** Drops what was typed and not saved. */
 export function discard(): void {
   dropDraft()
   assign(spiff, { DIRTY: false, ANEW: false, COUNTS: new Map(spiff.BASE) })
@@ -93,7 +93,9 @@ export function draftHere(): Draft | null {
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
 
-/** A save that got no answer may have paid what a report names without a count: that is no longer to be paid. */
+/**
+ * Takes money that is paid already off what a report still has to pay: a save without an answer may have landed. `lines`: what the payout list holds.
+ */
 export function takePaidOff(lines: Line[]): void {
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
@@ -102,12 +104,12 @@ export function takePaidOff(lines: Line[]): void {
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
     pay[pot] = toCents(pay[pot] - Number(line.paid))
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
-    // Once is enough.
+    // So that it isn't taken off a second time.
     spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
   }
 }
 
-/** Its values are back in their boxes, but for those that were typed in just now. */
+/** Runs after a draft's counts were put back into their boxes, and brings back the rest of it. `typed`: boxes that somebody has typed in just now. */
 export function restored({ at, sent, report, brought: held }: Draft, typed: [key: string, text: string][]): void {
   if (held && faceOf() === 'build') return
   spiff.SENT = sent ?? []
@@ -123,19 +125,19 @@ export function restored({ at, sent, report, brought: held }: Draft, typed: [key
     spiff.DIRTY = true
     spiff.RESTORED = { n, at }
   } else if (!now.size) {
-    // All of it has landed.
+    // All of the draft was saved after all.
     assign(spiff, { SENT: [], REPORT: null })
     dropDraft()
   }
 }
 
-/** From here on the card holds something that the payout list does not. */
+/** Notes that the card holds something that isn't saved. */
 export function touched(): void {
   spiff.DIRTY = true
   keepDraft()
 }
 
-/** The same for what no key was pressed for: the boxes are brought along. */
+/** Like `touched`, for values that were not typed: the boxes have to be redrawn to show them. */
 export async function changedValues(): Promise<void> {
   touched()
   await redraw('card')

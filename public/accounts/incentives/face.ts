@@ -11,13 +11,13 @@ import { COUNTED, faceOf, payOf, REBATE, spiff, textAt, whenRedrawn, type Counte
 import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
-/** What stands above the grids, each as long as it has something to say. */
+/** Draws what is above the grids, such as questions about a commission report. False where there is nothing. */
 let above: (() => Markup | false)[] = []
 export const setSections = (sections: typeof above): void => {
   above = sections
 }
 
-/** What is looked for in each section. */
+/** What is typed into the search box of each section. */
 const FIND = new Map<Group, string>()
 
 export const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
@@ -57,11 +57,11 @@ const partsControls =
   () => html`<button type="button" class="btn" id="spEven" data-act="splitEvenly">Split evenly</button>
   ${potBox('spPotIn', 'Spiff pot', spiff.DMS_POT.spiff)}${potBox('spPotOem', 'OEM pot', spiff.DMS_POT.oem)}`
 
-/** What a section's entry adds to either pot, or takes from it. */
+/** Beside a section's title: what its counts add to the spiff pot and to the OEM pot, or take from them. */
 const chips = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
 
-/** Shut, it draws no boxes: a store opens without hundreds that nobody sees. */
+/** The section of one group. While it is shut its boxes are not drawn: a store may have hundreds. */
 function section(group: Group): Markup {
   const isOpen = spiff.SECT_OPEN.has(group)
   const people = peopleIn(group)
@@ -100,7 +100,7 @@ function body(): Markup {
   }
 }
 
-/** Draws anew around whoever works there: the box in use, what is selected in it and how far each grid is scrolled stay. */
+/** Redraws the card's body, but keeps the box in use, what is selected in it, and how far each grid is scrolled. */
 function drawInPlace(host: HTMLElement): void {
   const at = document.activeElement as HTMLInputElement | null
   const key = host.contains(at) ? (at!.dataset.key ?? at!.id) : ''
@@ -136,18 +136,21 @@ export function find(group: Group, text: string): void {
   applyFind(group)
 }
 
-/** Its boxes take the keypad on a touch screen; the dollars of the parts people take the device's own keys. */
+/**
+ * Prepares grids that were just drawn. On a touch screen their boxes use our keypad, except the dollars of the parts people: those use the device's
+ * own.
+ */
 function dress(host: HTMLElement): void {
   for (const grid of host.querySelectorAll('.grid')) {
     if (grid.id !== 'spGrid_parts') rnKeypad.claim(grid)
     const rows = [...grid.querySelectorAll<HTMLElement>('tbody tr')]
-    // Until it is known what shows, no more than fills a window: sixty rows take a tablet a second to paint.
+    // Until it is known which rows show, only the first are painted: sixty take a tablet a second.
     for (const row of rows.slice(24)) row.classList.add('far')
     clipFarRows(rows)
   }
 }
 
-/** One of them alone: the others may hold hundreds of boxes. */
+/** Opens or shuts a section, and redraws only that: the others may hold hundreds of boxes. */
 export function foldSection(group: Group): void {
   if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
   const next = element(section(group))
@@ -168,7 +171,7 @@ function drawGrids(): void {
 }
 
 function drawCard(): void {
-  // A save may end while somebody is looking for the next person.
+  // Leaves a search that somebody is typing: a save may end meanwhile.
   if (!document.activeElement?.matches('[data-find]')) FIND.clear()
   drawPot()
   drawGrids()

@@ -1,4 +1,5 @@
-// Who is paid for what: a row a person, a column a service, an amount or a token. Every figure comes from the record, none from the boxes.
+// The grids of the Incentives card: a row for each person, a column for each service, amount or token. All figures come from `spiff`, none from the
+// boxes.
 import { money, rnMidday, rnToday, tidy, toCents } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import type { Employee } from '../state.ts'
@@ -17,22 +18,22 @@ import {
 } from './state.ts'
 import { allocated, unallocated, type Totals } from './totals.ts'
 
-/** An empty cell and one that earns nothing are told apart. */
+/** A dash without a count, `$0.00` for a count that earns nothing. */
 export const earned = (count: number, amount: number): string => (count ? money(amount) : '—')
 export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
 
-/** Whether cash and card stand apart: only where some of it is the one and some the other. */
+/** Whether the grid has columns for cash and for card: only where this group gets some of each. */
 function isSplit(group: Counted): boolean {
   const saved = spiff.LINES.filter(line => line.staff_group === group && line.column_id)
   const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]
   return new Set(methods.map(method => method === 'cash')).size > 1
 }
 
-/** Its text has a box of its own, so that a new one has nothing around it laid out. */
+/** The text is in a box of fixed size: when it changes, the browser lays out nothing around it. */
 const figureCell = (text: string, title?: string): Markup =>
   html`<td class="n"${title && html` title="${title}"`}><span>${text}</span></td>`
 
-/** After so many days a week without pay is worth a look. */
+/** The date of somebody's last pay is highlighted after so many days. */
 const LONG = 45
 
 export function paidUnder({ id }: Payee): Markup {
@@ -51,7 +52,7 @@ function retireButton({ id, name, retired_at }: Employee): Markup {
         title="Take ${who} off this account's grid -- their payouts keep their name, and they can be brought back">retire</button>`
 }
 
-/** `said` stands beside the name what a commission report says that they earned. */
+/** Beside a person's name: what a commission report says that they earned. `total`: what the grid pays them. */
 export function saidOf(person: string, total: number): Markup | false {
   const said = spiff.DMS_SAID.get(person)
   if (said === undefined) return false
@@ -68,11 +69,11 @@ const nameCell = (person: Employee, said: Markup | false = false) => html`<th sc
 const rowOf = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
 
-/** `key` is where its text is held. */
+/** `key`: where `spiff.COUNTS` holds its text. */
 const box = (key: string, label: string): Markup =>
   html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
 
-/** What a press on the heading opens; nothing where its column is fixed. */
+/** The tooltip of a column's heading; null where the column can't be changed. */
 function opens(column: Column): string | null {
   if (column.kind === 'token' && column.colour) {
     const ask = spiff.TOKEN_REQ.get(column.colour)
@@ -99,7 +100,7 @@ function heading(column: Column, span: number): Markup {
   }</th>`
 }
 
-/** Technicians have what each count earns beside it. */
+/** Whether each count has its money beside it. */
 export const isPaired = (group: Counted): boolean => group === 'technician'
 
 const nobody = { advisor: 'advisors', technician: 'technicians' }

@@ -1,9 +1,9 @@
-// What stands over a column, and in which order they stand.
+// The headings of the grids' columns, and the order of the columns.
 import { page } from '../state.ts'
 import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'
 
-/** So much is read at a glance, and so much the box for it takes. */
+/** The longest heading, in characters. The box to type one in takes no more. */
 const HEADING = 14
 
 /** The heading of a column that nobody has named. */

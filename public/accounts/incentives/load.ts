@@ -29,7 +29,10 @@ import { sharedPot, takeWeek, typeIn } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
-/** Answers the week that is asked for: another account begins with today's, or with the one that this device holds something typed for. */
+/**
+ * Prepares the card for an account, and returns the week to read. For another account than before, that is the current week, or one with counts that
+ * were typed on this device and not saved.
+ */
 function begin(account: string): string {
   const box = boxOf('spiffWeek')
   const isAnother = account !== spiff.FOR
@@ -37,7 +40,7 @@ function begin(account: string): string {
     forgetAccount()
     spiff.SECT_OPEN.clear()
     spiff.FOR = account
-    // On a slow line the record is there first. The card keeps its place in it, so that those below don't move under a finger.
+    // On a slow line the rest of the record shows first. The empty card keeps its place there, so that the cards below don't move under a finger.
     $('spiffSub').textContent = 'Reading…'
     for (const part of ['spiffBody', 'spiffWeekNote', 'potDocList']) $(part).replaceChildren()
     for (const part of ['spiffDrop', 'spiffReview']) $(part).hidden = true
@@ -61,7 +64,7 @@ export const readAsks = ({ id }: Store) =>
     .eq('account_id', id)
     .eq('status', 'requested')
 
-/** What stands around a week's counts. */
+/** Reads what doesn't depend on the week: columns, token values, and the pots with their documents. */
 const readGrid = (store: Store) =>
   Promise.all([
     rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', store.id)),
@@ -76,17 +79,17 @@ const readGrid = (store: Store) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', store.id).not('spiff_paid_outside_at', 'is', null),
     ),
-    // Without them the card shows what is in force.
+    // Requests for other token values. If they can't be read, the card shows the values in force.
     readAsks(store),
   ])
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
-/** All at once: its lines belong to the runs that are read with them. */
+/** Runs and lines in one request, because the lines belong to these very runs. */
 const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 async function read(store: Store) {
-  // Which day closes a week decides which week it is.
+  // The day on which the distributor's week ends decides which week this is.
   await tenant
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   const week = begin(store.id)
@@ -95,7 +98,7 @@ async function read(store: Store) {
   return { week, grid, saves, typed: typedSince(before) }
 }
 
-/** Boxes that hold something else by now. */
+/** The boxes whose text has changed since `before`. */
 const typedSince = (before: ReadonlyMap<string, string>): [key: string, text: string][] =>
   [...snap()].filter(([key, text]) => text !== before.get(key))
 
@@ -124,18 +127,18 @@ function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 }
 
-/** What was typed while a reading was under way, until its boxes stand. */
+/** What was typed while the card was being read, until its new boxes are drawn. */
 let fresh: [key: string, text: string][] | null = null
 
 const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
-  // No box is left to hold it, and it was typed under the date of this week.
+  // After a failure there are no boxes. What was typed meanwhile is kept on the device, for the week whose date was in the box.
   if ((FAILED || WEEK_FAILED) && typed.length) {
     spiff.SHOWN_WEEK = week
     writeDraft()
   }
-  // The last answers to a report may not be on the device yet.
+  // The device may not have kept the last answers to a report's questions yet.
   else if (spiff.SHOWN_WEEK === week && spiff.DIRTY) writeDraft()
   forgetReading()
   refresh.outdate()
@@ -148,24 +151,27 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   return !FAILED && !WEEK_FAILED
 })
 
-/** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
+/** Reads and shows what is saved for an account, in the week that the date box names. */
 export const load = (store: Store): Promise<void> => busyWith(reading(store))
 
-/** The page's own copies, which the columns and people come from, may be later than the card's reading. */
+/**
+ * Whether the page has read the account's people, shelf and settings, and the catalogue: the grid is made from these. They may come after the card's
+ * own reading.
+ */
 const isKnown = (account: string) =>
   page.EMPLOYEES.has(account) &&
   page.SHELVES.has(account) &&
   (page.READ.settings.has(account) || page.SETTINGS.has(account)) &&
   (page.PRODUCTS_READ || page.PRODUCTS.length > 0)
 
-/** From what was read and what the page holds of the account. Whatever is typed stays. */
+/** Puts the card together from its own reading and what the page knows of the account. What was typed stays. */
 export function compose(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
-  // Without signal its people are not known either, and nothing is put together.
+  // Until those are read, only a failure is shown.
   if (!isKnown(account)) return spiff.FAILED ? void redraw('card') : undefined
   const typed = faceOf() === 'failed' ? null : fresh
   const draft = typed && draftHere()
-  // First of all: a column, or somebody retired, stays for what is typed there.
+  // What was typed goes in first: it keeps its column, or a retired person, on the grid.
   if (typed) {
     fresh = null
     for (const [key, text] of [...Object.entries(draft?.counts ?? {}), ...typed]) typeIn(key, text)
@@ -176,7 +182,7 @@ export function compose(account: string): void {
   const served = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
   const isTyped = ({ id }: Column) =>
     [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
-  // A column that something waits in goes when that is saved.
+  // A column whose part is gone from the shelf stays until what is typed in it is saved.
   const isOff = (column: Column) => !!column.product_id && !served.has(column.product_id) && !isTyped(column)
   const shown = inOrder(spiff.COLUMNS.filter(column => !isOff(column)))
   for (const group of COUNTED) spiff.COLS[group] = shown.filter(({ staff_group }) => staff_group === group)
@@ -189,13 +195,13 @@ export function compose(account: string): void {
     if (draft) restored(draft, typed)
     if (typed.length) touched()
   }
-  // Nothing can be saved before there is a grid, so that nothing keeps anybody here.
+  // Without a grid nothing can be saved, so nobody has to be asked before leaving.
   if (faceOf() === 'build') spiff.DIRTY = false
   $('spiffDrop').hidden = faceOf() !== 'grids'
   void redraw('card')
 }
 
-/** Brings along the pots, and what others have made of the columns. The counts stay as they are, and so does all where it can't be read. */
+/** Reads pots and columns again, which others may have changed. The counts on screen stay. If they can't be read, all stays. */
 export const refresh = newest(
   async (store: Store) => ({ before: spiff.COLUMNS, grid: await readGrid(store) }),
   ({ before, grid }, { id }) => {
@@ -203,7 +209,7 @@ export const refresh = newest(
     const isRead = !errorIn(grid)
     const { COLUMNS } = spiff
     if (isRead) takeGrid(grid)
-    // One was added or changed here meanwhile.
+    // Columns that were added or changed here meanwhile are newer than the answer.
     if (COLUMNS !== before) spiff.COLUMNS = COLUMNS
     compose(id)
     return isRead

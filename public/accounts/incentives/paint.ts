@@ -1,20 +1,20 @@
-// The figures of the card, brought along by every key. What somebody types in shows at once, the sums of everybody when the fingers rest.
+// Updates the card's figures while somebody types: the person's own row at once, the sums of the grid after a pause.
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { earned, footOf, isPaired, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
 import { COUNTED, faceOf, spiff, type Counted, type Group } from './state.ts'
 import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 
-/** What each grid comes to, as its rows show it. */
+/** The totals that each grid shows now. */
 export const painted = new Map<Counted, Totals>()
 
-/** The text itself: a new one in its place would have every watcher of the page look at the table. */
+/** Changes the text node itself: a new one would make every observer of the page look at the table. */
 function write(cell: Element | undefined, text: string): void {
   const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
   if (there && there.data !== text) there.data = text
 }
 
-/** Only rows in which something has changed are touched; with `person` nobody else has. */
+/** Updates only the rows in which something has changed. With `person`, that can only be theirs. */
 function paintRows(group: Counted, person?: string): void {
   const was = painted.get(group)
   const now = totalsOf(group, person, person ? was : undefined)
@@ -34,7 +34,7 @@ function paintRows(group: Counted, person?: string): void {
       cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
       if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, row.amounts[j]!))
     }
-    // Cash and card have columns of their own where they stand apart.
+    // This grid has columns for cash and for card.
     if (cells.length > 2 + now.columns.length * step) {
       write(cells.at(-3), orDash(row.cash))
       write(cells.at(-2), orDash(row.total - row.cash))
@@ -60,7 +60,7 @@ function paintFoot(group: Group, texts: string[]): void {
   for (const [i, text] of texts.entries()) write(cells?.[i + 1], text)
 }
 
-/** What this entry pays, in all. */
+/** Shows in the card's head what all counts on it pay together. */
 function sayEntry(): void {
   const { spiff: ours, oem } = allocated()
   const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
@@ -71,11 +71,11 @@ function sayEntry(): void {
   const isThere = line.matches('.entry') && !!line.firstChild
   if (isThere && toCents(total)) return write(line, words)
   line.className = 'msg busy entry'
-  // A reader would speak at every key.
+  // Otherwise a screen reader would speak after every key.
   draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
 }
 
-/** Beside the headings, and under the columns. */
+/** Updates the sums beside the sections' titles and below the columns. */
 export function paintSections(): void {
   if (faceOf() !== 'grids') return
   for (const group of COUNTED) {
@@ -103,7 +103,7 @@ export function paintTotals(): void {
   paintSums()
 }
 
-/** After a key in the box of this key. */
+/** Updates the figures after somebody has typed in this box. */
 export function paintBox(key: string): void {
   if (faceOf() !== 'grids') return
   const [person] = key.split('|')

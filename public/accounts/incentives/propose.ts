@@ -1,5 +1,5 @@
-// What an account's grid could be built from: a column for each service that pays an incentive, or one for each amount, and the tokens.
-// Nothing remembers which shape was chosen. A service column names its product and an amount does not, so the columns say it themselves.
+// What an account's grid could be built from: a column for each service that pays an incentive, or one for each amount, and the tokens. The choice
+// itself is not stored: a column for a service names its product, and one for an amount doesn't.
 import { money } from '../../session/index.ts'
 import type { Product, ShelfLine } from '../state.ts'
 import { oemBrand } from './makers.ts'
@@ -8,7 +8,7 @@ import { COUNTED, rateRow, type Column, type Counted, type Rate } from './state.
 export type Shape = 'service' | 'band'
 type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
-/** A column, and what the question before the grid calls it. */
+/** A column, and its name in the question how to build the grid. */
 interface Offer {
   column: NewColumn
   name: string
@@ -17,7 +17,7 @@ interface Offer {
 export interface Proposal {
   offers: Record<Counted, Record<Shape, Offer[]>>
   tokens: Offer[]
-  /** Makers whose tokens the shelf calls for. */
+  /** Makers whose parts are on the shelf: the grid gets their tokens, too. */
   brands: string[]
 }
 
@@ -26,7 +26,7 @@ export interface Shelved {
   product: Pick<Product, 'id' | 'part_no' | 'description' | 'oem'> | null
 }
 
-/** Each names the same fields: what some rows of one request lack reaches the database as null, and not as the column's default. */
+/** Every column names all fields. When rows are sent together, a field that one of them lacks would be saved as null, not as its default. */
 const newColumn = (staff_group: Counted, values: Partial<NewColumn>): NewColumn => ({
   staff_group,
   rate: 0,
@@ -49,7 +49,7 @@ function offersFor(group: Counted, shelf: Shelved[]): Record<Shape, Offer[]> {
     if (!line.active || !(rate > 0)) continue
     const payout_type = oemBrand(product?.oem)
     const band = bandName(rate, payout_type)
-    // The database knows a part that is not in the catalogue by its rate alone: several of one rate are one column to it.
+    // A part that is not in the catalogue has no product id. The database knows its column by the rate alone, so parts with the same rate share one.
     const key = product?.id ?? band
     if (!services.has(key)) {
       const column = newColumn(group, { rate, payout_type, product_id: product?.id ?? null })
@@ -71,7 +71,7 @@ export function proposeColumns(shelf: Shelved[], rates: Rate[]): Proposal {
   const brands = [...new Set(shelf.map(({ product }) => oemBrand(product?.oem)))].filter(brand => brand !== 'Spiff')
   const offered = tokens.flatMap(({ colour, label, brand }) => {
     const worth = rateRow('token', colour, rates)
-    // Without a value it would be a column at nothing.
+    // A token without a value would get a column that pays nothing.
     if (!worth || (brand && !brands.includes(brand))) return []
     const column = newColumn('technician', {
       rate: Number(worth.unit_value),

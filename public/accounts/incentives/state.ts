@@ -1,5 +1,5 @@
-// The Incentives card: what a store pays its people for one week. One record, and the rules that say who is on the grid and how a column is
-// paid. Counts are held by person and column id, apart from the boxes: a grid drawn anew loses nothing, and moves no figure to somebody else.
+// The Incentives card: what a store pays its people for one week. One record, and the rules that say who is on the grid and how a column is paid.
+// Counts are held by person and column id, apart from the boxes: redrawing a grid loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { rnPayWeek, sum } from '../../session/index.ts'
@@ -21,7 +21,7 @@ export type Line = Row<'rn_spiff_lines'>
 export interface Week {
   runs: Run[]
   lines: Line[]
-  /** Once its sheet is turned in, the week that claims what is still paid in cash. */
+  /** Set once the week's check-in sheet is turned in: the later week that claims cash which is still paid for this one. */
   claim_week: string | null
 }
 export type Rate = Row<'rn_spiff_rates'>
@@ -42,7 +42,7 @@ export interface PotDocument {
   outside: boolean
 }
 
-/** Money of the two pots, and the maker whose programme the second one comes from. */
+/** Money in the spiff pot and in the OEM pot, and the car maker that the latter comes from. */
 export interface Pot {
   spiff: number
   oem: number
@@ -60,7 +60,7 @@ export interface ReportLine {
   brand: string | null
 }
 export type Payee = Pick<Employee, 'id' | 'name'>
-/** Money of a report without a count behind it. */
+/** Money that a report gives to somebody without a count. */
 export interface ReportPay extends Pot {
   person: Payee
   group: Counted
@@ -75,7 +75,7 @@ export interface LoosePayee extends Pot, Asked {
   code: string
   group: Counted
   lines: ReportLine[]
-  /** The next report is to ask again. */
+  /** The answer is for this report only: the next one asks again. */
   isOnce?: boolean
 }
 /** A line of somebody's report for which the grid has no column. */
@@ -87,9 +87,9 @@ export interface UnplacedLine extends ReportLine, Asked {
 
 /** What a commission report has put on the card, and nothing has saved yet. */
 const noReport = () => ({
-  /** The one that values on screen come from. */
+  /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
-  /** Its money without a count. */
+  /** The report's money without a count, by person. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   /** The pot of the parts people, which also holds what is typed into its two boxes. */
   DMS_POT: emptyPot(),
@@ -98,7 +98,7 @@ const noReport = () => ({
   /** What the report says that each person earned. */
   DMS_SAID: new Map<string, number>(),
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
-  /** The report that was dropped last and is to be looked at, or what has become of it. */
+  /** The report that was dropped last and still has to be checked, or a message about it. */
   REVIEW: null as Review | Markup | null,
 })
 
@@ -110,7 +110,7 @@ const unread = () => ({
   FAILED: '',
   WEEK_FAILED: '',
 
-  /** The account's columns as they are stored; and those that show, as they stand. */
+  /** The account's columns as they are stored; and those on the grid, in their order. */
   COLUMNS: [] as Column[],
   COLS: { advisor: [], technician: [] } as Record<Counted, Column[]>,
   /** Headings of the columns whose part is no longer on the price list. */
@@ -120,7 +120,7 @@ const unread = () => ({
   PEOPLE: { advisor: [], technician: [], parts: [] } as Record<Group, Employee[]>,
   /** The distributor's token values, and the account's own. */
   RATES: [] as Rate[],
-  /** Open asks for another value, by colour. */
+  /** Requests for another value that wait for approval, by the token's color. */
   TOKEN_REQ: new Map<string, TokenAsk>(),
   /** The account's own names for services, by product. */
   SERVICE_LABEL: new Map<string, string>(),
@@ -130,22 +130,22 @@ const unread = () => ({
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 })
 
-/** One week of it. */
+/** What belongs to one week of that account. */
 const noWeek = () => ({
   /** The week on screen; the box may already hold another one that is being asked about. */
   SHOWN_WEEK: null as string | null,
-  /** Its runs, newest first: that one is edited. And the lines of them all. */
+  /** The week's runs, newest first: the payout list adds them up, and only the newest is edited. Then the lines of all of them. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
   CLAIM_WEEK: null as string | null,
-  /** The text of every box by its key, and the same as the backend has it. A key that is missing is a nought. */
+  /** The text of every box by its key; and the texts as they are saved. A missing key means 0. */
   COUNTS: new Map<string, string>(),
   BASE: new Map<string, string>(),
-  /** Counts that nobody has changed are to be paid as set today, too. */
+  /** Whether counts that were saved before are paid by today's settings, too. */
   ANEW: false,
-  /** The same for boxes that somebody has typed in, and that read as before. */
+  /** Boxes in which somebody has typed the same count again: they are paid by today's settings. */
   RETYPED: new Set<string>(),
-  /** The ids of the lines that each save has sent since, while none was answered: they may have landed, or land yet. */
+  /** The ids of the lines that each save has sent without an answer: they may be on file already, or arrive late. */
   SENT: [] as string[][],
   /** Values that were typed on this device and never saved, and are on screen again. */
   RESTORED: null as { n: number; at: string } | null,
@@ -154,14 +154,14 @@ const noWeek = () => ({
 export const spiff = {
   /** The account that the card shows, from the moment its reading goes out. */
   FOR: null as string | null,
-  /** What is unfolded, for as long as the same account shows. */
+  /** The sections that are open. Another account begins with none. */
   SECT_OPEN: new Set<Group>(),
   ...unread(),
   ...noReport(),
   ...noWeek(),
 }
 
-/** A report that is still looked at, and on no grid yet, stays. */
+/** Empties what a report has put on the card. A report that is still being checked stays. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
   assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
@@ -173,8 +173,7 @@ export function forgetReading(): void {
 export const forgetAccount = (): void => void assign(spiff, unread(), noReport(), noWeek())
 
 /**
- * `card`: all of it, when its sections change; `grids`: columns, people or the week; `totals`: values alone. Whoever has changed the record
- * says so here, and need not know who draws.
+ * Redraws the card after `spiff` has changed. `card`: all of it; `grids`: when columns, people or the week have changed; `totals`: only the figures.
  */
 export const { changed: redraw, whenChanged: whenRedrawn } = changes<'card' | 'grids' | 'totals'>()
 
@@ -185,11 +184,11 @@ export const countKey = (person: string, column: string): string => `${person}|$
 export const shareKey = (person: string, pot: 'spiff' | 'oem'): string => countKey(person, `part:${pot}`)
 const isAmount = (key: string) => key === REBATE || key.includes('|part:')
 
-/** The text of a box as it stands in `values`. */
+/** The text of a box in `values`. */
 export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.COUNTS): string =>
   values.get(key) ?? (isAmount(key) ? '0.00' : '0')
 
-/** The number that a text begins with; nothing readable is 0. Whoever types $1,250 is not to pay 1, nor 12 for 12,50, nor 21 for 2 1/2. */
+/** The number in a text; 0 without one. `$1,250` is 1250, `12,50` is 12.5, and `2 1/2` is 2.5. */
 export function figure(text: string): number {
   const plain = text
     .replace('$', '')
@@ -215,7 +214,7 @@ export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
   return spiff.SEED ? 'build' : 'grids'
 }
 
-/** Every box that the face on screen has. */
+/** The keys of all boxes that the card shows now. */
 export function boxKeys(): string[] {
   const { COLS, PEOPLE } = spiff
   if (faceOf() !== 'grids') return faceOf() === 'rebate' ? [REBATE] : []
@@ -225,7 +224,7 @@ export function boxKeys(): string[] {
   ]
 }
 
-/** The same asked of one. */
+/** Whether the card shows a box with this key now. */
 export function hasBox(key: string): boolean {
   const [person, column = ''] = key.split('|')
   if (faceOf() !== 'grids') return faceOf() === 'rebate' && key === REBATE
@@ -237,13 +236,13 @@ export function hasBox(key: string): boolean {
 /** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
 export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
-/** Those of the newest run, which is the one that is edited. */
+/** The lines of the newest run, which is the one that is edited. */
 const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
 
-/** It stands on a turned-in sheet, or in the bank's list of a week that is turned in. */
+/** Whether the line is on a check-in sheet that was turned in, or in the bank's list of such a week. Then it no longer changes. */
 export const isClaimed = ({ claimed_on }: Line): boolean => !!claimed_on
 
-/** The edited run's lines that stand in a box, which a save replaces, and those that don't, which it keeps. */
+/** The lines of the edited run: those that a box shows, which a save replaces; and the others, which it keeps. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
   const lines = editedLines()
@@ -260,7 +259,7 @@ const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
 export const heldCounts = (person: string, values: ReadonlyMap<string, string> = spiff.COUNTS): boolean =>
   [...values].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
 
-/** From the account's saved people. Whoever is retired stays while the week holds something for them, also until a nought in its place is saved. */
+/** Fills the grids with the account's saved people. Somebody retired stays while the week has a count for them, typed or saved. */
 export function rosterPeople(): void {
   const isShown = ({ id, retired_at }: Employee) => !retired_at || heldCounts(id) || heldCounts(id, spiff.BASE)
   const all = (page.EMPLOYEES.get(spiff.FOR ?? '') ?? []).filter(isShown)
@@ -274,7 +273,7 @@ export const isCounted = ({ kind }: Pick<Column, 'kind'>): boolean => kind === '
 export const oemOf = ({ payout_type }: Pick<Column, 'payout_type'>): 'Ford' | 'GM' | null =>
   payout_type === 'Ford' || payout_type === 'GM' ? payout_type : null
 
-/** What a token of this colour is worth: the account's own row, else the distributor's. */
+/** What a token of this color is worth: the account's own row, else the distributor's. */
 export const rateRow = (kind: string, colour: string | null, rates = spiff.RATES): Rate | undefined =>
   rates
     .filter(rate => rate.kind === kind && rate.colour === colour)
@@ -289,18 +288,18 @@ export function payOf(group: Group): 'card' | 'cash' | null {
   return method === 'card' || method === 'cash' ? method : null
 }
 
-/** What it paid is in people's hands already, tokens above all. */
+/** Whether the week on screen is over. What it paid has been handed out by then, so it can't be paid in another way any more. */
 export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
 
-/** What a count pays: the lines that it keeps, and as one more what is paid as set today. */
+/** How a count is paid: by saved lines that stay as they are, and by a new line for the rest, as set today. */
 export interface Pay {
   kept: Line[]
   more: { qty: number; rate: number; method: string } | null
 }
 
 /**
- * How the group's counts are paid, by box. A count keeps its lines until somebody changes it, and for good those that were turned in: a
- * correction is paid on top of them, the same way. So is what was handed over in a past week.
+ * How each count of a group is paid. It keeps its saved lines until somebody changes it. Lines that were turned in stay for good: a correction is a
+ * line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
  */
 export function paysOf(group: Counted): (person: string, column: Column) => Pay {
   const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
@@ -314,7 +313,7 @@ export function paysOf(group: Counted): (person: string, column: Column) => Pay 
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
     const qty = sum([valueAt(key), -count])
     const method = kept[0]?.method ?? ((isPast() && there[0]?.method) || now.get(id)!)
-    // What is taken back is worth what was paid for it.
+    // What is taken back is worth what was paid for it, not today's rate.
     return { kept, more: qty ? { qty, rate: qty < 0 && count > 0 ? paid / count : rate, method } : null }
   }
 }

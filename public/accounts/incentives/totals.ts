@@ -22,7 +22,7 @@ interface Money {
 }
 interface PersonTotal extends Money {
   counts: number[]
-  /** What each of them pays. */
+  /** What each count pays. */
   amounts: number[]
 }
 export interface Totals extends Money {
@@ -46,10 +46,12 @@ function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof pay
   return row
 }
 
-/** How the counts of these totals are paid. */
+/** How the counts of these totals are paid, as `paysOf` has worked it out. Kept for the next keystroke. */
 const payments = new WeakMap<Totals, ReturnType<typeof paysOf>>()
 
-/** With `before`, only this person's counts have changed since: a key is not worth 1,200 look-ups. */
+/**
+ * Adds up a grid. With `before`, only this person's counts have changed since, and the other rows are taken from there: a grid may have 1,200 counts.
+ */
 export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
   const payOf = (before && payments.get(before)) ?? paysOf(group)
@@ -71,13 +73,13 @@ export function totalsOf(group: Counted, person?: string, before?: Totals): Tota
   return totals
 }
 
-/** Tokens of a maker's programme draw on what it has paid in; cash tokens are claimed back, and owed out of no pot. */
+/** Whether a token is paid from the money of its maker, which is in the OEM pot. Cash tokens are claimed back, and come out of no pot. */
 const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
   const worth = rateRow(kind, colour)
   return worth ? worth.funded_by === 'oem' : rnPot(payout_type) === 'oem'
 }
 
-/** What these counts add to either pot, or take from it. How they are paid has no part in it. */
+/** What these counts add to either pot, or take from it, whether they are paid in cash or by card. */
 export function potOf(group: Counted, { columns }: Totals): Pots {
   const pots = { spiff: 0, oem: 0 }
   for (const [i, column] of spiff.COLS[group].entries()) {
@@ -96,7 +98,7 @@ export function allocated(): Pots {
   return { spiff: given('spiff'), oem: given('oem') }
 }
 
-/** What is left to give out of the parts pot; below nothing, what was given beyond it. */
+/** What is left to give out of the parts pot; negative where more was given. */
 export function unallocated(): Pots {
   const given = allocated()
   return { spiff: toCents(spiff.DMS_POT.spiff - given.spiff), oem: toCents(spiff.DMS_POT.oem - given.oem) }

@@ -1,4 +1,4 @@
-// What is typed and pressed on the card. Its body is drawn anew at any time, so that the card itself listens.
+// Handles typing and presses on the card. The card itself listens, because its body may be redrawn at any time.
 import { isHeard, saveRows, UNHEARD } from '../../data/index.ts'
 import { client, grid, refusal } from '../../page/index.ts'
 import { $, rnConfirm, rnSay } from '../../theme/index.ts'
@@ -30,14 +30,14 @@ function typed({ target }: Event): void {
   void redraw('totals')
 }
 
-/** What became of a choice without an answer. */
+/** Reads how people are paid here, after a choice that got no answer. */
 async function readPay(account_id: string): Promise<void> {
   const { data } = await client.from('rn_account_settings').select('*').eq('account_id', account_id).maybeSingle()
   if (data) page.SETTINGS.set(account_id, data)
   if (data && spiff.FOR === account_id) await redraw('grids')
 }
 
-/** How the account pays a group from now on, whatever the rates say; by them when there is no value. */
+/** Saves how the account pays a group from now on: by card, in cash, or, without a value, as the rates say. */
 async function setPay(group: Counted, value: string): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
@@ -68,7 +68,7 @@ async function setPay(group: Counted, value: string): Promise<void> {
   else if (spiff.FOR === account_id) await askAnew()
 }
 
-/** Tokens that were saved as cash may be in people's hands, or are to go on the card now, too. */
+/** Asks whether counts that are saved already are to be paid in the new way, too. Tokens may have been handed out as cash. */
 async function askAnew(): Promise<void> {
   const saved = isPast() ? '' : outdatedWords()
   const answers = { ok: 'Pay all as set today', cancel: 'Leave them', costs: true }
@@ -115,7 +115,7 @@ function press(event: MouseEvent): unknown {
 export function wireTyped(): void {
   const card = $('cardSpiff')
   card.addEventListener('click', event => void press(event))
-  // By keys a list goes through all that stands before the choice: it counts once it is left.
+  // By arrow keys a list changes to every option on the way, so what is chosen by keys counts only once the list is left.
   let keyed: HTMLSelectElement | null = null
   card.addEventListener('keydown', ({ target }) => {
     if ((target as HTMLElement).dataset.pay) keyed = target as HTMLSelectElement
@@ -135,7 +135,7 @@ export function wireTyped(): void {
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', typed)
-  // Whoever walks by keys sees as many rows as the window holds.
+  // Scrolls the page for somebody who moves by keys, so that the window shows as many of the grid's rows as it can.
   $('spiffBody').addEventListener('keydown', ({ key, target }) => {
     if (/^(Enter|Tab|Arrow)/.test(key)) (target as Element).closest('.grid')?.scrollIntoView({ block: 'nearest' })
   })

@@ -1,4 +1,4 @@
-// A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
+// Turns a week's saved lines into the texts of the boxes, and writes the notes above the grids.
 import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
@@ -17,7 +17,7 @@ import {
 
 const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
-/** Lines of one box add up: somebody who was moved into a week brings theirs along. */
+/** The text for each box. Lines of one box add up: payouts that were moved here from another week bring their own. */
 export function textsOf(lines: Line[]): Map<string, string> {
   const byKey = grouped(lines, line => keyOfLine(line) ?? '')
   byKey.delete('')
@@ -36,7 +36,7 @@ export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
   spiff.RETYPED.clear()
 }
 
-/** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */
+/** The parts pot begins with what the parts people have already. A report adds to that. Without it, an even split would take their shares away. */
 export function sharedPot(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
   const isMakers = ({ funded_by }: Line) => funded_by === 'oem'
@@ -47,7 +47,7 @@ export function sharedPot(): Pot {
   }
 }
 
-/** Who is paid on another run of the week: their boxes are empty, and whoever counts them again pays them twice. */
+/** Who is paid on another run of the week, and how much. Their boxes here are empty, and counting them again would pay them twice. */
 function elsewhere(): string {
   const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
   const people = grouped(others, ({ payee_name }) => payee_name)
@@ -63,14 +63,17 @@ function kept(): string {
 
 const worthNow = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
 
-/** A saved count keeps its money when a rate changes, or how the group is paid. */
+/**
+ * Whether a saved count would be paid differently today: its rate has changed, or the way its group is paid. It keeps its money until somebody types
+ * it again.
+ */
 const isOutdated = (line: Line, column: Column | undefined): column is Column =>
   !!column &&
   !isClaimed(line) &&
   (worthNow(line, column) !== Number(line.paid) ||
     (!isPast() && !!line.method && line.method !== colMethod(column, column.staff_group as Counted)))
 
-/** What is typed anew is paid as set today, also where it reads as before. */
+/** Puts a text into a box. A count that is typed again is paid by today's settings, even if it is the same. */
 export function typeIn(key: string, text: string): void {
   spiff.COUNTS.set(key, text)
   const column = spiff.COLUMNS.find(({ id }) => key.endsWith(`|${id}`))
@@ -114,7 +117,7 @@ function restored(): Markup | '' {
     <button type="button" class="btn quiet sm" data-act="dropDraft">Throw ${them} away</button>`
 }
 
-/** Counts of the week before may stand here since another day closes the week: typed over, they would be gone. */
+/** When the distributor's week ends on another day than before, counts of the old week may show here. Saving others would replace them. */
 function filedElse(): string {
   const filed = spiff.RUNS[0]?.week_ending
   if (!filed || filed === spiff.SHOWN_WEEK) return ''
@@ -128,7 +131,7 @@ const turnedIn = (): string =>
 
 /** What the week note says, a paragraph each. */
 export function weekNotes(): (Markup | string)[] {
-  // The card says it of all that it shows.
+  // The card shows that failure itself.
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   const runs = spiff.RUNS.length

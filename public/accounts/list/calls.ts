@@ -1,4 +1,4 @@
-// When each store was last called on, and which visits are still open. It lands behind the list.
+// Reads when each store was last called on, and how many of its visits are open. The list doesn't wait for this.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { changed, noteMissing, page } from '../state.ts'

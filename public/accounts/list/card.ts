@@ -1,4 +1,4 @@
-// The territory's stores: what is sought among them, how they are ordered, and the line above them.
+// The list of a territory's stores: its filter, its order, and the line above it.
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
 import { $, assign, counted, device, draw, html, listed } from '../../theme/index.ts'
@@ -14,13 +14,13 @@ import { joined, requested, summary } from './summary.ts'
 
 const { showRows, wireRows } = longList<Store>('accountList')
 
-/** The territory's stores as they are ordered; what is sought among them is picked out at every key. */
+/** All of the territory's stores, in order. The filter is applied when the rows are drawn. */
 let stores: Store[] = []
 let order: Order = { key: 'name', dir: 1 }
 let showsRetired = false
 let need: Need | null = null
 
-/** What the last estimate of call frequencies came to. */
+/** The message about the last estimate of call frequencies. */
 let FREQ_SAID = ''
 
 const draftKey = 'rn.draft.'
@@ -62,7 +62,7 @@ function drawSummary(): void {
 
 const onShow = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
 
-/** The stores that wait for somebody, one press away. */
+/** Buttons that show only the stores with an overdue call, or only those with a visit to resume. */
 function drawNeeds(): void {
   const today = rnToday()
   const count = (what: Need) => onShow().filter(store => needs(store, what, today)).length
@@ -85,7 +85,7 @@ function drawNeeds(): void {
 function drawRows(): void {
   const today = rnToday()
   const found = matching(onShow(), typedIn('filter')).filter(store => !need || needs(store, need, today))
-  // Rows may be drawn later than this, and the way back is from where the person stands then.
+  // Rows further down are drawn later, so each takes the way back from the address of that moment.
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
   $('listNone').hidden = found.length > 0 || !!page.UNREAD

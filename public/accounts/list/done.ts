@@ -1,4 +1,4 @@
-// What was just done to an account, said at the head of the list's line.
+// The message above the list that says what was just done to an account.
 import { rnParam, rnViewUrl } from '../../session/index.ts'
 import { changed, page, whenChanged } from '../state.ts'
 
@@ -8,7 +8,7 @@ const words: Record<string, (name: string) => string> = {
   restored: name => `Restored ${name}.`,
 }
 
-/** Told through the address, once: it is said until the page is left, and not after a reload. */
+/** The message that the page before has passed on in the address, as `retired=Name`. It shows until the page is left, but not after a reload. */
 let fromAddress: string | null = null
 
 function takeFromAddress(): string {
@@ -19,7 +19,7 @@ function takeFromAddress(): string {
   return said
 }
 
-/** Said until the list is read anew. */
+/** A message that shows until the list is read again. */
 let lately = ''
 
 export function sayOnList(what: string): void {

@@ -1,7 +1,7 @@
 // How often a store is called on, told from the dates of its calls.
 
 const steps = [1, 2, 3, 4, 6, 8, 12]
-/** A delivery a day or two after a call belongs to it. */
+/** Visits fewer than so many days apart count as one call: the later one is its delivery. */
 const sameCall = 4
 
 const dayNumber = (date: string) => Date.parse(`${date.slice(0, 10)}T12:00:00Z`) / 86_400_000

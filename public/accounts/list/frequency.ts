@@ -1,4 +1,4 @@
-// Sets call frequencies from what is on file.
+// Estimates how often stores are called on, from their past calls, and saves that.
 import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ interface Filled {
   error?: string
 }
 
-/** Sets what nobody has set, and never replaces what somebody has. */
+/** Leaves a frequency that somebody has set. `thin` in the answer: accounts with too few calls to tell. */
 export async function fillFrequency(accounts: string[]): Promise<Filled> {
   const [set, thin]: [Filled['set'], string[]] = [[], []]
   const failed = (error: { message: string } | null): Filled => ({ set: [], thin, error: error?.message ?? NO_SIGNAL })
@@ -29,7 +29,7 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
     const calls = await rnFetchAll(() =>
       client.from('rn_visits').select('id, account_id, visit_date').in('account_id', some),
     )
-    // What is set once stays: no older copy decides it.
+    // The device's older copy won't do: once set, a frequency is not estimated again.
     if (!isLive(calls)) return failed(calls.error)
     for (const [id, visits] of grouped(calls.data, visit => visit.account_id))
       dates.set(

@@ -9,7 +9,7 @@ const gold = (words: string): Markup => html`<span class="pill gold">${words}</s
 
 export function calledCell(store: Store, today: string): Markup {
   const { kind, weeks, lastCall } = store
-  // In full it would be cut off on a tablet.
+  // Abbreviated, because "every 4 weeks" would be cut off on a tablet.
   const every = weeks > 0 && (weeks === 1 ? 'every wk' : `every ${weeks} wks`)
   if (kind || (!lastCall && !every)) return muted('—')
   // Until the calls are read, nobody can say "never".
@@ -35,7 +35,7 @@ function ownPill(kind: string): Markup {
   return html` <span class="pill" title="${hint}">${label}<span class="tail"> · not revenue</span></span>`
 }
 
-/** On a narrow screen a list is known by what makes it different from the others. */
+/** The name of a price list. Narrow screens leave out "product list" at its end, which doesn't tell lists apart. */
 function listCell(list: string): Markup {
   const [tail = ''] = /\s*product list\s*$/i.exec(list) ?? []
   return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : gold('not set')

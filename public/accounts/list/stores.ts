@@ -10,7 +10,7 @@ export interface Store {
   isInactive: boolean
   /** The territory's own account, on which nothing is revenue. */
   kind: string | null
-  /** Null where nobody could read it. */
+  /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
   number: string
   list: string
@@ -25,12 +25,12 @@ export interface Store {
 
 /** What the page knows besides the accounts and their settings. */
 export interface Known {
-  /** A store without settings has none: they were read. */
+  /** Whether settings were read at all. If so, a store without any was never set up. */
   areSettingsRead: boolean
   lists: Map<string, string>
   calls: Map<string, string> | null
   openVisits: Map<string, number> | null
-  /** The stores of which this device holds a count that was never saved. */
+  /** The stores for which this device holds a count that was never saved. */
   drafts: Set<string>
 }
 
@@ -48,7 +48,7 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     isInactive: row?.active === false,
     isConfigured: unread ? null : rnConfigured(row),
     number: row?.account_no ?? unread,
-    // A store that has one, where none is known at all: without signal they could not be read.
+    // A dash where the store has a price list, but no price lists could be read.
     list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unread),
     lacksWeeks: !!row && !kind && !weeks,
     lastCall: calls && (calls.get(id) ?? ''),
@@ -75,7 +75,7 @@ const valueOf: Record<Column, (store: Store) => string> = {
 
 const letters = new Intl.Collator(undefined, { sensitivity: 'accent' })
 
-/** The territory's own accounts come last, and before them what has no value, whatever the direction. */
+/** Whatever the direction, stores without a value come after the others, and the territory's own accounts after all. */
 export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
   const value = valueOf[key]
   return [...stores].sort(
@@ -92,7 +92,7 @@ export type Need = 'overdue' | 'resume'
 export const needs = (store: Store, need: Need, today: string): boolean =>
   need === 'overdue' ? isOverdue(store, today) : !!store.resumes
 
-/** By a part of the name, or of the number as it is written. */
+/** Finds stores by a part of their name or account number. */
 export function matching(stores: Store[], typed: string): Store[] {
   const sought = typed.trim().toLowerCase()
   const isSought = (text: string) => text.toLowerCase().includes(sought)

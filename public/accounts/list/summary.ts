@@ -1,4 +1,4 @@
-// The line above the list: how the territory's accounts stand, and what was asked for.
+// The line above the list: how many accounts there are, what they still lack, and which new ones were requested.
 import { usDayAt } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import type { AccountRequest } from '../state.ts'
@@ -34,7 +34,7 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   ])
 }
 
-/** What the territory asked for. `mayClear` says whose refusals this login may take away. */
+/** The new accounts that were requested and not approved yet. `mayClear`: whether this login may remove a declined request. */
 export function requested(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')

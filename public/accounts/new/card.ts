@@ -13,7 +13,7 @@ import { accountWith, isDistributor, page } from '../state.ts'
 import { crumb, isShowing, show } from '../views.ts'
 import { createWhole, requestAccount, type Begun } from './create.ts'
 
-/** What the form is making. It keeps its id until the view opens again. */
+/** The account that the form makes. Its id stays until the view opens again, so that another press makes no second account. */
 let begun: Begun
 
 const view = () => $('v-new')
@@ -26,7 +26,7 @@ const notes = {
     'as a request; the account appears on your list once it is approved.',
 }
 
-/** Typed in, or off the workbooks that a distributor comes with. */
+/** Shows one of the two ways to make accounts: typing one in, or importing runsheets. */
 function showWay(way: string): void {
   for (const button of $('newWays').querySelectorAll<HTMLElement>('button'))
     button.ariaPressed = String(button.dataset.way === way)
@@ -37,7 +37,7 @@ function showWay(way: string): void {
 function openNew(): void {
   begun = { id: crypto.randomUUID() }
   clearImport()
-  // An import that is under way is what somebody comes back for.
+  // Somebody who comes back during an import wants to see how far it is.
   showWay(isImporting() ? 'import' : 'type')
   crumb('newCrumb', 'New')
   $('newTitle').textContent = `New account — territory ${page.TERR!.name}`
@@ -53,7 +53,7 @@ function openNew(): void {
   if (!$('typePane').hidden) $('m_name').focus({ preventScroll: true })
 }
 
-/** A retired account and one of another territory keep their names, too. */
+/** Why a name can't be used, or null. Retired accounts, and those of other territories, keep their names, too. */
 function taken(name: string): string | null {
   const other = page.ALL.find(account => account.id !== begun.id && norm(account.name) === norm(name))
   if (!other) return null
@@ -71,7 +71,7 @@ async function press(): Promise<void> {
   }
   const lacks = lacksTitle(liveContacts('m_'))
   if (lacks) return say(lacks)
-  // Whatever were typed from here on would not go along.
+  // The form is locked: what is typed now would be missing in the account.
   const box = document.activeElement
   view().inert = true
   say(isDistributor() ? 'Creating…' : 'Sending…', 'busy')
@@ -94,7 +94,7 @@ async function finish(name: string): Promise<void> {
   show('list')
 }
 
-/** Half an account may stand by now, and belongs on the list. */
+/** Leaves the form, after a question if anything is typed. A save that failed halfway may have made the account, so the list is read again. */
 function leave(): false | void {
   if (view().inert) return false
   if (isTyped('typePane')) {

@@ -9,7 +9,7 @@ import { hasAnything, type Typed } from '../settings/fields.ts'
 import { readForm } from '../settings/form.ts'
 import { page } from '../state.ts'
 
-/** An account on its way: its id, and what is known of it on file. */
+/** An account that is being made: its id, and what of it is on file, as far as the page knows. */
 export interface Begun {
   id: string
   name?: string
@@ -24,7 +24,7 @@ const ours = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: pa
 export async function createAccount(name: string, id: string = crypto.randomUUID()): Promise<string | null> {
   const { error } = await client.from('accounts').insert({ id, name, ...ours() })
   if (error?.code !== alreadyThere) return error && error.message
-  // An earlier press had landed without an answer, perhaps under another name.
+  // The account exists: an earlier press was saved without an answer, perhaps under another name.
   return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
 }
 
@@ -62,7 +62,7 @@ export async function requestAccount(id: string, name: string): Promise<string |
   if (same) return `"${same.name}" is already waiting for approval.`
 
   const table = () => client.from('rn_account_requests')
-  // An earlier press had landed without an answer. The form may say something else by now.
+  // An earlier press was saved without an answer. Its request is replaced, because the form may have changed since.
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
   const { error, status } = await table().insert({
     id,

@@ -26,7 +26,7 @@ import {
 } from './roster.ts'
 import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
 
-/** The groups whose addresses show, for as long as the page lives. */
+/** The groups whose addresses are shown. */
 const EMP_ADDR_OPEN = new Set<string>()
 
 const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', dob: 'date' }
@@ -98,7 +98,7 @@ export function renderEmployees(): void {
   const id = at?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
   $('empCount').textContent = isUnread('people', EMP) ? 'not read' : countWords(EMP)
   sayMissing()
-  // A box that somebody types in is not drawn anew under their hands.
+  // While somebody types in a box, only the buttons are redrawn.
   if (id && at?.matches('input')) for (const person of EMP) draw(controlOf(person.id, '.acts')!, actsOf(person))
   else draw($('empGroups'), html`${KINDS.map(group)}`)
   if (id && at?.matches('select')) controlOf(id, 'select')?.focus({ preventScroll: true })
@@ -149,7 +149,7 @@ async function act(button: HTMLButtonElement): Promise<void> {
       return renderEmployees()
     default:
   }
-  // What is written at once can't be pressed twice.
+  // These are saved at once, so the button is off until they are.
   button.disabled = true
   if (button.dataset.act === 'back') await retirePerson(person!.id, false)
   else await forgetAlias(person!.id, Number(button.dataset.place))
@@ -192,7 +192,7 @@ export const peopleCard: RecordCard<Written[]> = {
     }
     const why = await saveEmployees(id, now, was)
     if (why !== null) return { failed: `The people list failed: ${why}`, after: 'Saved' }
-    // Whoever draws the saved people can't stop the save.
+    // An error while other cards are redrawn doesn't make the save fail.
     await changed('people').catch(() => {})
     const gone = was.filter(({ id }) => !now.some(person => person.id === id))
     const names = gone.flatMap(({ id }) => savedRow(id)?.name ?? []).join(', ')

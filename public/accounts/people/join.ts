@@ -1,4 +1,4 @@
-// Somebody who was written beside the record's save stands on the People card as saved: nothing there reads as unsaved for them.
+// Adds a person who was saved elsewhere on the page to the People card, where they count as saved.
 import { settle, stoodAt } from '../record/cards.ts'
 import { wrote } from '../load.ts'
 import { changed, page, type Employee } from '../state.ts'

@@ -1,4 +1,4 @@
-// Written at once, beside what is typed and not saved yet: a save carries neither retiring nor the names on reports.
+// Retires people, and forgets their names on reports. Both are saved at once, apart from what is typed on the card and waits for the record's save.
 import { saveRows } from '../../data/index.ts'
 import { client, landed, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'
@@ -47,7 +47,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
 /** Takes out the name at this place; the next report asks again whom it means. */
 export async function forgetAlias(id: string, place: number): Promise<void> {
   const name = savedRow(id)?.dms_aliases?.[place]
-  // What others have remembered since stays.
+  // Read again, so that names which others have added stay.
   const { data, error } = await table().select('dms_aliases').eq('id', id).maybeSingle()
   if (error) return rnSay('Not forgotten', error.message)
   const known = { dms_aliases: data?.dms_aliases ?? [] }

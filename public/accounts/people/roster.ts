@@ -26,7 +26,7 @@ export const EMP_COLS = {
 }
 export type Column = keyof typeof EMP_COLS
 export const COLUMNS = Object.keys(EMP_COLS) as Column[]
-/** They fold away by group. */
+/** The columns that each group can hide. */
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
 /** A person as the card holds it, every text as typed. */
@@ -38,7 +38,7 @@ export type Person = Record<Column, string> & {
   dms_aliases: string[]
 }
 
-/** As it is written. */
+/** A person as saved. */
 export type Written = Line & Record<Column, string | null> & { name: string; kind: string }
 
 export const newPerson = (kind: string): Person => ({
@@ -59,11 +59,11 @@ export const personOf = (row: Employee): Person => ({
   dms_aliases: row.dms_aliases ?? [],
 })
 
-/** What is first said of somebody; blank for a line that was just added. */
+/** The first thing that is typed about a person, to name them in a message; blank for a line that was just added. */
 export const saidOf = (person: Record<Column, string | null>): string =>
   COLUMNS.map(column => person[column]?.trim()).find(Boolean) ?? ''
 
-/** Who counts. Nobody is written without a name. */
+/** The people to save: every line that holds anything. The save refuses lines without a name. */
 export const liveOf = (people: Person[]): Written[] =>
   people.filter(saidOf).map(person => ({
     ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
@@ -73,7 +73,7 @@ export const liveOf = (people: Person[]): Written[] =>
 
 const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
-/** What a payout needs of a person and lacks; the ways to reach them are nobody's duty. */
+/** Whether this column is blank, and a payout needs it. Email and phone may stay blank. */
 export const wants = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
@@ -109,8 +109,8 @@ export interface CardPerson {
 }
 
 /**
- * Whoever was typed, moved or retired here stays as they are. Those whom an earlier workbook brought keep their row while this one still
- * lists them, for payouts point at it, and are back in service if one between had left them out; the others go.
+ * The people of a store after an import. Those from an earlier workbook are removed unless this one lists them: then they keep their row, because
+ * payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for instance.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   const kept = existing.filter(({ source }) => source !== 'spiff-tab')
@@ -123,7 +123,7 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
       const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
       const { name, employee_id, account_number, address, city, state, postal_code } = given
       const values = { name, employee_id, account_number, address, city, state, postal_code }
-      // What the workbook leaves blank may have been filled in since, and a number there may have lost its zeros.
+      // A blank in the workbook replaces nothing, nor does a number that has only lost its leading zeros.
       const isSaid = ([column, value]: [string, string | null | undefined]) =>
         value && !lostZeros(value, before[column as Column])
       const said = Object.fromEntries(Object.entries(values).filter(isSaid)) as Partial<Person>
@@ -132,10 +132,12 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   return [...kept, ...current]
 }
 
-/** On file, as far as it tells who is in service. */
+/** A person on file, with what tells whether they are retired, and by whom. */
 type Stored = Pick<Person, 'id' | 'source' | 'retired_at'>
 
-/** Those whom an earlier workbook had retired, and whom another one lists again. Whom somebody retires by hand no workbook brings back. */
+/**
+ * People who were retired because an earlier workbook left them out, and whom another one lists again. Nobody who was retired by hand is among them.
+ */
 export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
   stored.filter(
     row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
@@ -150,7 +152,7 @@ interface Moved {
   now: string
 }
 
-/** Whose money a merge sends elsewhere. */
+/** The people whose payout account a merge changes. */
 export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
   after.flatMap(({ id, name, account_number: now }) => {
     const was = before.find(person => person.id === id)?.account_number ?? ''
@@ -162,7 +164,7 @@ export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
 export const payoutWords = (moved: Moved[]): string =>
   `${counted(moved.length, 'payout account')}: ${moved.map(({ name, was, now }) => `${name} (${ending(was)} → ${ending(now)})`).join(', ')}`
 
-/** Those people with their new accounts, or with the old ones again. What somebody has typed since stays. */
+/** Gives people their new payout accounts, or the old ones again. An account that somebody has typed since stays. */
 export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'now'): Person[] =>
   people.map(person => {
     const one = moved.find(({ id }) => id === person.id)
@@ -170,12 +172,12 @@ export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'no
     return isTyped ? person : { ...person, account_number: one[which] }
   })
 
-/** With those whom a merge takes off. */
+/** The people after a merge, with those whom it would remove. */
 export const withLeavers = (before: Person[], after: Person[]): Person[] => [
   ...after,
   ...before.filter(({ id }) => !after.some(person => person.id === id)),
 ]
 
-/** The names of those whom a merge takes off. */
+/** The names of those whom a merge removes. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
   before.filter(({ id, retired_at }) => !retired_at && !after.some(person => person.id === id)).map(({ name }) => name)

@@ -19,7 +19,7 @@ import {
   type Written,
 } from './roster.ts'
 
-/** The working rows, in the order loaded; new ones stand last. */
+/** The people on the card, in the order in which they were read; new ones come last. */
 export let EMP: Person[] = []
 export const setPeople = (people: Person[]): void => {
   EMP = people
@@ -38,7 +38,7 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
   return null
 }
 
-/** Whoever was ever paid keeps their row, which names the account that the money goes to: of these people they are retired instead. */
+/** Retires those removed people who were ever paid. Their row stays, because it names the account that the money went to. */
 async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
   const payouts = await forIds(ids, some =>
@@ -81,11 +81,11 @@ export async function saveEmployees(
 
 export interface PeopleImport {
   gone: string[]
-  /** Whose payout account the workbook has otherwise. */
+  /** People for whom the workbook has another payout account. */
   moved: ReturnType<typeof payoutsMoved>
 }
 
-/** Whether whoever a spiff tab doesn't list goes, and whether its payout accounts replace others on file. */
+/** Whether people are removed whom the spiff tab doesn't list; and whether its payout accounts replace those on file. */
 export interface Wanted {
   leavers: boolean
   payouts: boolean
@@ -108,7 +108,7 @@ export async function importSpiffEmployees(
   return why === null ? { gone: peopleGone(before, merged), moved } : { why }
 }
 
-/** The saved row, which only people have who can be retired. */
+/** A person's saved row. Without one they can't be retired. */
 export const savedRow = (id: string): Employee | undefined =>
   page.EMPLOYEES.get(page.CURRENT?.id ?? '')?.find(row => row.id === id)
 

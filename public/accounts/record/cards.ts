@@ -1,39 +1,42 @@
-// The cards of an account's record, and how each one stands against what was last written.
+// The cards of an account's record, and which of them hold unsaved changes.
 import { inDoubt } from '../../data/index.ts'
 import { askDiscard } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Account } from '../state.ts'
 
-/** What a step of the save comes to. */
+/** What became of saving one card. */
 export interface Step {
-  /** Why it stopped, as a whole sentence that names what stands of this card already. */
+  /** Why the save stopped, as a whole sentence. It also says what of this card was saved already. */
   failed?: string
-  /** How that sentence begins where this save has written an earlier card. */
+  /** How that sentence begins where the same save has written an earlier card: "Saved" makes "Saved, but the shelf failed". */
   after?: string
-  /** How the card is known to stand on file after that, where a failure leaves no doubt of it. */
+  /** What is on file of this card after a failure, where that is certain. */
   known?: unknown
   /** What to say beside "Saved." */
   note?: string
 }
 
 export interface RecordCard<State = unknown> {
-  /** The id of what it fills: while somebody is in there, nothing is drawn anew. */
+  /** The id of the element that the card fills. While somebody is in there, it isn't drawn again. */
   at?: string
-  /** What it reads besides the page's copies. The record shows without it after a moment; `refill` brings in what came late. */
+  /** Reads what the page doesn't hold yet. The record opens after a moment even without it, and `refill` shows what comes late. */
   read?(account: Account): Promise<unknown>
-  /** Reads again what others may have decided of that. Answers whether they have. */
+  /** Reads again, after a save, what others may have changed of that. Resolves to true if they have. */
   readAgain?(account: Account): Promise<boolean>
-  /** Fills it from what the page knows, at once. */
+  /** Fills the card from what the page knows already. */
   seed?(account: Account): void
-  /** Everything on it that a save would write, as plain records: two equal states are no change. */
+  /** All that a save of the card would write, as plain records. Two equal states mean that nothing has changed. */
   state?(): State
-  /** What is typed on it and written by itself, not by the record's save. It counts once `done` has come back, and goes only with a word. */
+  /**
+   * What is typed on the card but saved by itself, not with the record. `done` resolves when such a save has ended; `isTyped` is only certain then.
+   * `drop` discards the rest, after the person has agreed.
+   */
   loose?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
-  /** There is something to save that nobody typed here; leaving does not ask for its sake. */
+  /** Whether there is something to save that nobody has typed here. Leaving the record doesn't ask about it. */
   waits?(): boolean
   /**
-   * Its step of the one save: writes what differs between the two states, and brings the page's copies along. What an earlier save has left open
-   * is in doubt in `was`.
+   * Saves what differs between the two states, and updates the page's copies. `was` marks fields that an earlier save has sent without an answer,
+   * with `inDoubt`.
    */
   save?(account: Account, now: State, was: State): Promise<Step | void>
 }
@@ -50,15 +53,15 @@ export const theCards = (): readonly RecordCard[] => cards
 export const read = (account: Account): Promise<unknown> =>
   Promise.allSettled(cards.flatMap(card => card.read?.(account) ?? []))
 
-/** How each card stood when it was filled or last written; empty while no account is open. */
+/** The state of each card when it was filled or last saved; empty while no account is open. */
 const clean = new Map<RecordCard, unknown>()
 
 export const stoodAt = (card: RecordCard): unknown => clean.get(card)
 
-/** From here on the card is measured against this state: what was written, not what has been typed since. */
+/** Changes are measured against this state from now on. After a save that is what was sent, without what has been typed since. */
 export const settle = (card: RecordCard, state: unknown): void => void clean.set(card, state)
 
-/** Asked many times after every key. */
+/** Each state as text, kept because states are compared many times after each key. */
 const texts = new WeakMap<object, string>()
 function asText(state: unknown): string {
   if (typeof state !== 'object' || state === null) return String(state)
@@ -70,7 +73,7 @@ function asText(state: unknown): string {
 export const isChanged = (card: RecordCard): boolean =>
   clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
 
-/** The card's step of the save. Until that has come to a good end, whatever it sends may be on file. */
+/** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
 export async function saveCard(card: RecordCard, account: Account): Promise<Step> {
   const [now, was] = [card.state?.(), stoodAt(card)]
   settle(card, inDoubt(was, now))
@@ -84,7 +87,7 @@ export const detailDirty = (): boolean => cards.some(isChanged)
 const loose = () => (clean.size ? cards.flatMap(card => card.loose ?? []) : [])
 export const isLoose = (): boolean => loose().some(typed => typed.isTyped())
 
-/** Answers whether what no save of the record would write may go. */
+/** Asks whether `loose` work may be lost, if there is any, and drops it. False when the person stays. */
 export async function mayDropLoose(): Promise<boolean> {
   await Promise.all(loose().map(typed => typed.done()))
   if (isLoose() && !(await askDiscard())) return false
@@ -100,14 +103,14 @@ function fill(card: RecordCard, account: Account): void {
   settle(card, card.state?.())
 }
 
-/** Fills every card anew, whatever was typed. */
+/** Fills every card again, and drops whatever was typed. */
 export function seed(account: Account): void {
   for (const card of cards) fill(card, account)
 }
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
-/** Shows what has come in since, unless the card holds unsaved work. */
+/** Shows what was read since, unless the card holds unsaved changes or is in use. */
 export function refill(card: RecordCard, account: Account): void {
   if (clean.has(card) && !isChanged(card) && !isInUse(card)) fill(card, account)
 }

@@ -1,4 +1,4 @@
-// What stands over an account's record: its name, what a rep needs of it at the counter, and the ways on from it.
+// The top of an account's record: its name, what a rep needs at the counter, and links to the store's visits and reports.
 import { rnParam, rnReturnHere } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { canWrite, isDistributor, isInternal, page, settingsOf, type Account, type Contact } from '../state.ts'
@@ -33,12 +33,12 @@ export function drawHead(account: Account): void {
   $('wants').textContent = wantsOf(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${here}`
   linkOf('toRevenue').href = `history.html?${here}`
-  // Independent shops pay on account.
+  // ROA is money received on account: only independent shops pay that way.
   const type = page.ATYPES.find(({ id: one }) => one === settings?.account_type_id)
   $('roa').hidden = !canWrite() || isInternal(id) || !/independent/i.test(type?.name ?? '')
 }
 
-/** What a new store has to have first. */
+/** What a new account still needs, as sentences. */
 function wantsOf(id: string): string[] {
   if (isInternal(id)) return []
   const wants = []

@@ -9,7 +9,7 @@ import { detailDirty, mayDropLoose, seed } from './cards.ts'
 import { catchUp, openAccount } from './open.ts'
 import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
-/** Answers false when the person stays: by choice, or because something was not saved. */
+/** Asks whether to save or discard changes. False when the person stays, by choice or because something could not be saved. */
 export async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
   $('unsavedWhat').textContent = `You have unsaved changes to ${what}.`
   const button = $<HTMLButtonElement>('unsavedSave')
@@ -29,7 +29,7 @@ export async function askUnsaved(what: string, save: () => Promise<boolean>, dis
   }
   if (answer === 'discard') await discard()
   closeModal('mUnsaved')
-  // The dialog has an entry in the history. Whoever goes on from here must not do so while that is being taken back.
+  // Closing the dialog takes its entry out of the browser's history. Going elsewhere before that has ended would fail.
   await rnBackLayerLeft()
   rnPaintSaves()
   return goes
@@ -44,7 +44,7 @@ function whatIsUnsaved(): string {
 
 const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffDirty() || (await page.SPIFF!.save()))
 
-/** Puts the cards back to what is stored: the page may be returned to as it was left. */
+/** Puts the cards back to what is saved: the browser may show this page again as it was left. */
 function discardDetail(): void {
   if (page.CURRENT) seed(page.CURRENT)
   clearReport()
@@ -75,7 +75,7 @@ async function leaveToList(): Promise<void> {
 
 const accountIn = (address: string | null) => new URL(address ?? '', location.href).searchParams.get('a')
 
-/** Puts the record's own address back: Back must ask again, and the address say what shows. */
+/** Puts the record's address back after a Back: the record still shows while the person is asked, and the next Back has to ask again. */
 async function comeBack(): Promise<void> {
   const { navigation } = window
   const at = navigation?.currentEntry?.index ?? 0
@@ -83,7 +83,7 @@ async function comeBack(): Promise<void> {
     .filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
   if (nearest) {
-    // Its event comes after the promise is kept, and would close a dialog that is open by then.
+    // Waits for the event and not for `traverseTo`, which resolves earlier: the event would close the question that is open by then.
     const arrived = new Promise(done => addEventListener('popstate', done, { once: true }))
     navigation.traverseTo(nearest.key)
     await arrived
@@ -91,7 +91,9 @@ async function comeBack(): Promise<void> {
   rnPushView({ t: page.TERR?.id, a: page.CURRENT?.id })
 }
 
-/** Goes on to where the history was about to lead. The question may have cut that entry off. */
+/**
+ * Goes on to where Back or Forward was leading. Opening the question may have removed that entry from the history; then its address is added again.
+ */
 async function goOn(entry: string | undefined, address: string): Promise<void> {
   const way = entry && window.navigation.traverseTo(entry).finished
   if (
@@ -120,7 +122,7 @@ async function followAddress(): Promise<void> {
   show('list')
 }
 
-/** Whether the open card screen may close. */
+/** Whether a card that fills the screen, as on a phone, may close. */
 async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
   const account = page.CURRENT
   if (!account) return true

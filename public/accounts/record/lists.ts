@@ -1,4 +1,4 @@
-// A store's lists stand on a card as a whole, and are saved by the field: the rest stays as others have made it.
+// Saves a store's people and contacts. Each list is shown whole, but only changed fields are written: the rest stays as others have changed it.
 import {
   isLive,
   NO_SIGNAL,
@@ -17,7 +17,7 @@ import { page } from '../state.ts'
 
 type List = 'rn_account_contacts' | 'rn_account_employees'
 
-/** A row as it stands on a card. Its id is made there, so that however often it is sent it is the same row. */
+/** A row as a card shows it. Its id is made there, so that sending it twice makes only one row. */
 export interface Line {
   id: string
 }
@@ -25,8 +25,8 @@ export interface Line {
 const labels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
 
 /**
- * Writes what differs from how the rows are known to stand, and takes off those that are known and were taken off. Answers the list as it is stored
- * now, with what others have added. `along` are columns that only go with a row that is written.
+ * Writes what differs between `now` and `known`, and deletes the rows that are only in `known`. Returns the list as it is stored afterwards, with
+ * what others have added. `along`: columns that are written only together with a changed one.
  */
 export async function saveList<L extends List>(
   list: L,
@@ -35,7 +35,7 @@ export async function saveList<L extends List>(
   known: Line[],
   along: (line: Line) => Partial<Row<L>> = () => ({}),
 ): Promise<{ rows: Row<L>[] } | { why: string }> {
-  // One of them stands for all: they share the columns that are named here.
+  // To the compiler both lists are contacts: they share the columns that are used here.
   const one = list as 'rn_account_contacts'
   const table = () => client.from(one)
   const reading = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])
@@ -53,7 +53,7 @@ export async function saveList<L extends List>(
   }))
   const gone = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
   const all = [...rows, ...gone.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
-  // As they are called on file, or were: something else may be typed over that.
+  // The person's name for a message, as it is on file: on the card it may have been typed over.
   const nameOf = (id: unknown) => {
     const line = stored.get(id as string) ?? [...known, ...now].find(one => one.id === id)
     return (possible((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
@@ -70,8 +70,8 @@ export async function saveList<L extends List>(
 }
 
 /**
- * What a workbook adds to a store's list has the same ids wherever it is imported: two who do so at once add nobody twice. Whoever has such
- * an id already goes by another name now, and is somebody else.
+ * Gives the lines that a workbook adds an id made from account and name, so that two people who import it at once add nobody twice. Where somebody on
+ * file has that id, they have been renamed since and are somebody else: the line keeps its own.
  */
 export function alikeForAll<L extends Line>(
   account: string,

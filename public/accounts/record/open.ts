@@ -9,7 +9,7 @@ import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 import { rnPaintSaves, saveState, sayOfSave, whatIsSaid } from './save.ts'
 
-/** How long the list stays for cards that still read. Where the address names the account nothing shows yet, and its head is known first. */
+/** How many milliseconds the record may wait for cards that are still reading: longer behind the list, shorter where the page is still blank. */
 const patience = { list: 1500, nothing: 200 }
 
 /** Addresses that lead to one of the cards. */
@@ -21,7 +21,7 @@ const anchors: Record<string, string> = {
 
 let opening = 0
 
-/** `fromHistory`: the address names it already. Of two that are opened in a row the later one shows. */
+/** `fromHistory`: the address names the account already. If another one is opened meanwhile, that one shows. */
 export async function openAccount(id: string, fromHistory = false): Promise<void> {
   const account = accountWith(id)
   if (!account) return
@@ -31,11 +31,11 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   dropSnapshot()
   const before = showing() ? 'list' : 'nothing'
-  // Another record may still show: what is typed now is for neither.
+  // The record shown before takes no more input: what is typed now would belong to neither.
   $('v-detail').inert = true
   rnLoading(true)
   const reads = read(account)
-  // The sweep may not have come to it yet, or not have been answered.
+  // `sweep` may not have read this account's details yet, or got no answer.
   const [missing] = await Promise.all([
     readMissing(id),
     Promise.race([reads, new Promise(done => setTimeout(done, patience[before]))]),
@@ -53,7 +53,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   for (const card of document.querySelectorAll<HTMLElement>('#v-detail > .card')) rnMakeCollapsible(card)
   $('v-detail').inert = false
   show('detail')
-  // Where a card stands is known once those above it are drawn.
+  // The place of a card is known only when those above it are drawn.
   const card = anchors[location.hash]
   if (card)
     void reads.then(() => {
@@ -63,7 +63,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
 
 const unread = (missing: string) => `This account's ${missing} could not be read, so nothing can be saved yet.`
 
-/** Fills in what a record lacked when it was opened without signal, or what a save has left open. */
+/** Reads and shows what a record lacks: it was opened without signal, or a failed save has left its details uncertain. */
 export async function catchUp(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return

@@ -1,4 +1,4 @@
-// Money that an independent shop hands over without a document.
+// ROA, money received on account: an independent shop pays without a document.
 import { client } from '../../page/index.ts'
 // Draws the receipt.
 import '../../paper/index.ts'

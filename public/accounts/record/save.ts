@@ -1,4 +1,4 @@
-// The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
+// Saves an account's record, card by card in a fixed order. After a failure the earlier cards stay saved, and the message says so.
 import { DELETED } from '../../data/index.ts'
 import { whileOff } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
@@ -8,7 +8,7 @@ import { isShowing } from '../views.ts'
 import { detailDirty, dropSnapshot, isChanged, isLoose, isMeasured, refill, saveCard, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 
-/** They stand in the page's own markup. To look for them after each key would be a walk through every cell of the shelf. */
+/** Finds elements of the page's own markup, and keeps them: searching again after each key would go through every cell of the shelf. */
 function onCards<E extends HTMLElement>(selector: string): () => E[] {
   let found: E[] | undefined
   return () => (found ??= [...$('v-detail').querySelectorAll<E>(selector)])
@@ -18,7 +18,7 @@ const lines = onCards('.saveMsg')
 
 const unsaved = 'Unsaved changes'
 
-/** On the settings, shelf and people cards alike: their three buttons are one save. */
+/** Shows a message on the settings, shelf and people cards alike: their three buttons save the same record. */
 export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
   const className = `saveMsg msg ${tone}`
   for (const line of lines()) {
@@ -38,9 +38,9 @@ export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() 
 
 const isWaiting = () => theCards().some(card => card.waits?.())
 
-/** Each Save shows only while it has something to save, or would take the keyboard's place along. */
+/** Shows each Save button only while there is something to save. One that the keyboard has reached stays, or the focus would be lost with it. */
 export function rnPaintSaves(): void {
-  // One that is hidden meanwhile could not have the focus back.
+  // During a save the buttons stay: a hidden one could not get the focus back afterwards.
   const isNeeded = !!saving || detailDirty() || isWaiting()
   for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
   $('v-detail').classList.toggle(
@@ -51,7 +51,7 @@ export function rnPaintSaves(): void {
   if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
 }
 
-/** What stood on the cards when a save failed: why it did is said until that changes. */
+/** What the cards held when a save failed. The reason is shown until they change. */
 let refused = ''
 const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
 
@@ -64,7 +64,7 @@ export function saveState(): void {
   rnPaintSaves()
 }
 
-/** Answers whether everything landed that stood on the cards when it began. */
+/** Saves the record. Returns whether all was saved that was on the cards when it began. */
 export const saveDetail = (): Promise<boolean> =>
   (saving ??= saveNow().finally(() => {
     saving = null
@@ -87,17 +87,17 @@ async function saveNow(): Promise<boolean> {
     ),
   )
   refused = failed ? allStates() : ''
-  // Some of it may have landed: what the page had read before is no more than a guess.
+  // Some of it may be saved all the same, so the page can't rely on what it read before.
   if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   if (!failed) void showOthers(account)
-  // The good news first; then, that there is more by now.
+  // "Saved." shows for a moment before "Unsaved changes", where somebody has typed during the save.
   if (!failed && detailDirty()) setTimeout(saveState, 1500)
   return !failed
 }
 
-/** "Saved." stands over the whole record, so that shows what others have made of the rest meanwhile. */
+/** After a save, shows what others have changed meanwhile: "Saved." is said of the whole record, so all of it should be up to date. */
 async function showOthers(account: Account): Promise<void> {
   const isNew = await Promise.all([readAgain(account.id), ...theCards().map(card => card.readAgain?.(account))])
   if (!isNew.includes(true) || page.CURRENT?.id !== account.id || saving) return
@@ -107,7 +107,7 @@ async function showOthers(account: Account): Promise<void> {
 
 /** Answers why it stopped, or null. */
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
-  // Without what could not be read, a save could take away what it never saw.
+  // With a part of the record unread, a save could delete rows that the page has never seen.
   if (!page.PRODUCTS_READ) await readCatalogue()
   const missing = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
   if (missing)
@@ -123,16 +123,15 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     isLater = true
     if (note) notes.unshift(note)
   }
-  // What was written before a refusal stands: a new name, say.
+  // Drawn again after a failure, too: earlier cards are saved, with a new name perhaps.
   await changed('list')
   drawHead(account)
-  // Whatever was on the card, nothing of it stands.
+  // When the account itself was deleted, the card's own words about what is saved would be wrong.
   if (stopped) return stopped.endsWith(DELETED) ? DELETED : stopped
   for (const card of theCards()) refill(card, account)
   return null
 }
 
-/** The record is left. */
 export function closeDetail(): void {
   dropSnapshot()
   page.CURRENT = null
@@ -141,15 +140,15 @@ export function closeDetail(): void {
 export function wireSave(): void {
   for (const button of buttons()) {
     button.addEventListener('click', event => {
-      // A card's head opens and shuts it.
+      // The button is in the card's head, where a press would also open or shut the card.
       event.stopPropagation()
       void saveDetail()
     })
     button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
-  // After the page's own handlers have changed the state, and once for a word that is typed: it compares the whole record.
+  // Runs after the page's own handlers have changed the state, and only after a pause in typing: it compares the whole record.
   let waiting: number | undefined
-  // A line that was dragged is drawn anew, and no click comes of it.
+  // `pointerup`, because a dragged line is drawn again and then makes no click.
   for (const type of ['input', 'change', 'click', 'pointerup']) {
     document.addEventListener(
       type,

@@ -13,15 +13,15 @@ export interface Attachments {
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** People of the store who can sign in. */
   logins: number
-  /** Tells whether anything of this has changed since. */
+  /** Changes with anything of this. The deletion refuses if it has changed since the person saw it. */
   mark: string
-  /** The sibling product's, which stay. */
+  /** Rows of Servatra, which are not deleted. */
   presentations: number
   accountApps: number
 }
 
 async function count(table: string, account: string, column = 'account_id'): Promise<number> {
-  // Tables share the columns that are named here.
+  // To the compiler every table is `rn_payments`: they share the columns that are used here.
   const answer = await client
     .from(table as 'rn_payments')
     .select('*', { count: 'exact', head: true })
@@ -31,7 +31,7 @@ async function count(table: string, account: string, column = 'account_id'): Pro
   return answer.count
 }
 
-/** Throws what could not be read: nothing may be deleted for want of an answer. */
+/** Reads what belongs to an account. Throws when that fails: without an answer nothing may be deleted. */
 export async function attachedTo(id: string): Promise<Omit<Attachments, 'presentations' | 'accountApps'>> {
   const answer = await client.rpc('rn_account_attached', { p_id: id }, { get: true })
   if (!isLive(answer)) throw new Error(answer.error?.message ?? 'No signal')
@@ -82,11 +82,11 @@ const places: Record<string, string> = {
   rn_equipment_returns: equipment,
 }
 
-/** Where somebody sees to it. Whatever has no place of its own is a request. */
+/** Where people can settle these things. What has no place in the list is a request. */
 export const placesOf = (needed: Attachments['needed']): string =>
   [...new Set(needed.map(([table]) => places[table] ?? 'under Requests on the home page'))].join(' and ')
 
-/** Whether clearing test data leaves nothing of it. */
+/** Whether all of these go when the account's test data is cleared. */
 export const areClearable = (needed: Attachments['needed']): boolean =>
   needed.every(([table]) =>
     ['rn_payments', 'rn_spiff_runs', 'signed_drafts', 'open_orders', 'turned_in_sales'].includes(table),

@@ -1,4 +1,4 @@
-// Deletes an account for good. One with a history goes only as the proven copy of another.
+// Deletes an account for good. One that has calls or documents can only be deleted if it is proven to be a copy of another.
 import { isLive } from '../../data/index.ts'
 import { allowOk, client, onlyCancel, pressed, removal, tell } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
@@ -17,7 +17,10 @@ const bold = (items: string[], between: string): Markup =>
 const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
   proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
 
-/** Answers why the account still stands, or null. The backend makes the proof again: somebody may have worked there meanwhile. */
+/**
+ * Deletes the account. Returns why it was not deleted, or null. The backend checks again that it is a copy, because somebody may have worked there
+ * meanwhile.
+ */
 async function deleteCompletely(account: Account, seen: string, copyOf?: string): Promise<string | null> {
   const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seen })
   if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
@@ -124,7 +127,7 @@ function pickKept({ id }: Account, none: string): Markup {
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>`
 }
 
-/** What a copy takes along besides its history. */
+/** What is deleted with a copy besides its calls and documents. */
 const goesToo = ({ counts }: Attachments): string[] =>
   countsInWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
 
@@ -180,7 +183,7 @@ async function prove(account: Account): Promise<void> {
   say(survivor && 'Checking every call…', 'busy')
   if (!survivor) return
   const { holds, words } = await redundancyAgainst(account, survivor)
-  // Another choice, or another question, stands there by now.
+  // Another account was chosen meanwhile, or the dialog shows something else.
   if (!picker.isConnected || picker.value !== survivor) return
   say(words, holds ? 'ok' : '')
   allowOk(holds)

@@ -1,7 +1,10 @@
-// Whether an account is nothing but a copy of another, in words: every call of it must say the same there.
+// Whether an account is only a copy of another one, in words. It is, if the other one has all of its calls.
 import { counted } from '../../theme/index.ts'
 
-/** What the backend found: the calls here, none where all are without a line; those on the account to keep; and the days of those that stand here alone. */
+/**
+ * What the backend found: how many calls are here, 0 if none of them has a line; how many are on the account to keep; and the days of those that are
+ * only here.
+ */
 export interface Compared {
   calls: number
   kept: number

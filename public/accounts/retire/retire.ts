@@ -20,12 +20,12 @@ async function stamp({ id, name }: Account, archived_at: string | null): Promise
 }
 
 async function retire(account: Account, planned: number | null): Promise<void> {
-  // A count that failed is no count of none.
+  // Null means that the planned calls could not be counted, not that there are none.
   if (planned !== 0) {
     const calls = () => client.from('rn_planned_calls')
-    // Those that were made are history.
+    // Planned calls that took place are history, and stay.
     const answer = await calls().delete().eq('account_id', account.id).neq('status', 'done').select('id')
-    // More may go than one answer names.
+    // An answer doesn't name more than 1000 rows, so look whether any are left.
     const why = await removal(answer, Infinity, () =>
       calls().select('id').eq('account_id', account.id).neq('status', 'done').limit(1),
     )
@@ -37,7 +37,7 @@ async function retire(account: Account, planned: number | null): Promise<void> {
 export async function archiveAccount(): Promise<void> {
   const account = page.CURRENT
   tell('endMsg', '')
-  // The page is loaded anew afterwards: what is typed is asked about first.
+  // The page is loaded again afterwards, so unsaved changes are asked about first.
   if (!account || !(await leaveDetail())) return
   if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
   const [attached, { count: planned }] = await Promise.all([

@@ -8,26 +8,26 @@ import { importVisits } from './visits.ts'
 
 interface Book {
   file: string
-  /** What its calls say: folders of two years hold files of one name. */
+  /** The year of its calls, which tells workbooks apart: those of two years may have the same name. */
   year: number
   visits: CardVisit[]
 }
 
 /**
- * The newest year first: of a call that stands in two workbooks its word counts. `drop` tells what was held at one time from what was at another; 0
- * while nothing is.
+ * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` is another number after
+ * each workbook, so that the card counts as changed; 0 while there are no calls.
  */
 const held = { drop: 0, books: [] as Book[] }
 let drops = 0
 
-/** In place of those of other workbooks of its year, or beside them. */
+/** Keeps a workbook's calls for the save. They replace those of other workbooks of that year, unless `isBeside`. */
 export function holdVisits(book: Book, isBeside: boolean): void {
   const others = held.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
   const books = [...others, book].sort((a, b) => b.year - a.year)
   assign(held, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
 }
 
-/** What was read from a workbook says nothing of an account that holds none of it. */
+/** Removes what was said of a workbook, when another account opens or the changes are discarded. */
 export const clearReport = (): void => $('cardRead').replaceChildren()
 
 export const runsheetCard: RecordCard<number> = {
@@ -39,7 +39,7 @@ export const runsheetCard: RecordCard<number> = {
   state: () => held.drop,
   async save({ id }) {
     const { error } = await importVisits(id, held.books.map(({ visits }) => visits).reduce(withCalls, []))
-    // They are held on: what has landed is not written again.
+    // The calls stay for another try, which doesn't write again what is saved.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])
     const settings = settingsOf(id)

@@ -12,7 +12,7 @@ import { dateNotes, readNotes } from '../bulk/landed.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 
-/** A value of the card that gave way to the account's own, as its box would show it. */
+/** A value of the card that was not taken, because the account has another one; written as its box would show it. */
 export interface Kept {
   k: string
   v: string
@@ -40,7 +40,7 @@ export interface Taken {
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
-  /** The payout accounts that the card has otherwise. */
+  /** People for whom the card has another payout account. */
   moved: ReturnType<typeof payoutsMoved>
 }
 
@@ -191,7 +191,7 @@ function notesOf(taken: Taken): (Markup | false)[] {
   ]
 }
 
-/** Of an earlier year's workbook. */
+/** What the card says of a workbook of an earlier year: only its calls were taken. */
 export const callsAlone = ({ file, age, visits }: Pick<Taken, 'file' | 'age' | 'visits'>): Markup => html`
   <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
   ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}

@@ -27,8 +27,8 @@ const laidOver = (line: Line, given: CardLine): Line => ({
 })
 
 /**
- * `lines` are those on file, or as somebody edits them. Those made by hand stay whatever the workbook says; others go that it leaves out, unless
- * it `isCut`: what can't be read on it may be any of them.
+ * The shelf after an import. `lines`: the shelf on file, or as somebody is editing it. Lines that were typed by hand stay as they are. Others are
+ * removed if the workbook doesn't list them, unless a part of it can't be read (`isCut`): they may be there.
  */
 export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Line[] {
   const before = new Map(lines.map(line => [keyOf(line.part_no), line]))
@@ -42,7 +42,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Li
   }
   for (const [key, line] of before) if ((isCut || line.source === 'manual') && !merged.has(key)) merged.set(key, line)
 
-  // People walk the shelf in this order: what is new stands at its end.
+  // The rep walks the shelf in this order, so new lines come last.
   const all = [...merged.values()]
   let last = Math.max(-1, ...all.map(({ sort }) => sort ?? -1))
   return all
@@ -60,11 +60,11 @@ export function partsGone(before: Line[], after: Line[]): string[] {
 export interface ShelfImport {
   /** Parts that came off. */
   gone: string[]
-  /** Parts whose incentives stay as they were: on this login's word alone they don't change. */
+  /** Parts whose incentives stay as they were, because this login can't change them without approval. */
   held: string[]
 }
 
-/** For a store that need not be open. */
+/** Imports a workbook's shelf into an account, which need not be open. */
 export async function importShelf(
   account: string,
   listed: CardLine[],
@@ -84,7 +84,7 @@ export async function importShelf(
   })
   const kept = new Set(rows.map(({ key }) => key.id))
   const gone = reading.data.filter(({ id }) => !kept.has(id))
-  // First what goes: the same part may stand on a new line.
+  // Removed lines go first, because a new line may have the same part.
   const written = await saveRows(client, 'rn_account_products', [
     ...gone.map(({ id, part_no }) => ({ key: { id }, now: null, known: { part_no } })),
     ...rows,

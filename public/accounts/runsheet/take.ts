@@ -1,4 +1,4 @@
-// One runsheet workbook onto the open account: it fills what is blank, and nothing is written before the account's Save.
+// Imports a runsheet into the open account. It fills what is blank on the page, and nothing is written before the account's Save.
 import { boxOf, takesFiles } from '../../page/index.ts'
 import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -32,7 +32,10 @@ import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
 
-/** A number tells stores apart, a name only where neither side has one: stores are renamed here, and their workbooks are not. */
+/**
+ * Whether a card belongs to the account; if it seems to be another store's, the person is asked. The account number tells. Names are compared only
+ * where neither side has a number, because stores are renamed here, and their workbooks are not.
+ */
 async function isItsCard(account: Account, card: Card, file: string): Promise<boolean> {
   const [onCard, here] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
   const name = nameOnCard(card)
@@ -58,15 +61,15 @@ function put(column: string, value: string): void {
   const box = controlOf('f_', column)
   if (column === 'terms') choose(box, value, `${value} (as imported)`)
   else box.value = value
-  // A stated headcount is a correction.
+  // A headcount from the card no longer follows the people listed below.
   if (box.dataset.counts) box.dataset.counts = 'no'
 }
 
-/** Leading zeros make no other number. */
+/** Whether two values mean the same. Leading zeros make no difference. */
 const isSame = (column: string, one: string, other: string) =>
   column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
-/** Fills the form's blanks. Answers what the account says otherwise. */
+/** Fills the form's blanks. Returns the card's values that were not taken, because the account has others. */
 function fillForm(
   card: Card,
   spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
@@ -85,7 +88,10 @@ function fillForm(
   return held
 }
 
-/** Of a chain's workbook nobody can tell which tab is this store's: where whole folders are read, each tab becomes its own account. */
+/**
+ * Reads a workbook's calls. In a chain's workbook nobody can tell which tab is this store's. Importing whole folders makes an account of each tab
+ * instead.
+ */
 function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken['visits'] {
   const [{ wb }, ...others] = storeBooks(book, file, keyOf) as [StoreBook, ...StoreBook[]]
   return others.length
@@ -96,17 +102,17 @@ function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken
     : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
 }
 
-/** Of what is saved, the rows that no hand has made: a workbook takes them off, and the next one may list them again. */
+/** The saved rows that nobody has typed by hand: a workbook may remove them, and the next one list them again. */
 const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
   rows.filter(({ source }) => source !== 'manual')
 
-/** They come back as they are saved, with what people have set on them. */
+/** The saved rows that are no longer on the page. If the workbook lists them, they come back with what people have set on them. */
 const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: R[]): R[] =>
   saved.filter(({ id }) => !shown.some(row => row.id === id))
 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
-/** Its calls, and how old it is. */
+/** Reads the calls of a workbook, and how old it is. */
 function readCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
@@ -119,7 +125,7 @@ function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnT
   const { shelf: onCard, visits, spiff } = calls
   const list = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)
-  // A card that has its markup line by line states it nowhere else.
+  // Some cards have the markup only in the lines of their Pricing tab.
   markupFromPricing(card, pricing)
   const held = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
@@ -155,20 +161,20 @@ function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnT
   }
 }
 
-/** What a card is laid over has to be known. Answers what could not be read. */
+/** Reads what a card is compared with, as far as the page lacks it. Returns what could not be read. */
 async function unread(account: string): Promise<string | false | undefined> {
-  // A save that is under way writes what stood there when it was pressed.
+  // Waits for a save that is under way: it writes what was on the page when it was pressed.
   await savingDone()
   if (!page.PRODUCTS_READ) await readCatalogue()
   await catchUp()
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 
-/** The values that gave way at the last import, and the payout accounts that it has otherwise. */
+/** From the last import: values that were not taken, and people for whom the card has another payout account. */
 let held: Kept[] = []
 let moved: Taken['moved'] = []
 
-/** The last workbook, of which there may be more to take than its calls. */
+/** The last workbook. If only its calls were taken, the rest can still be chosen. */
 let last: File
 
 let readings = 0
@@ -199,7 +205,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   if (!isMine()) return
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
   const calls = readCalls(file.name, book)
-  // What a newer workbook has filled in may wait for its Save.
+  // The page counts, not what is on file: a newer workbook may have filled it in, and wait for the save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
   const isOld = isEarlier(calls.age) && isSetUp
   const { visits, age } = calls
@@ -219,7 +225,7 @@ function useHeld(): void {
   for (const { k, v } of held) put(k, v)
   held = []
   renderCountHints()
-  // Its prices follow the account's rate and markup.
+  // The shelf's prices depend on the account's labor rate and markup.
   renderShelf()
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }

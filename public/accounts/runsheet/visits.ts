@@ -1,4 +1,4 @@
-// Writes a store's past calls, never one twice.
+// Imports a store's past calls, each only once.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { grouped, idFor } from '../../theme/index.ts'
@@ -19,15 +19,15 @@ export interface Imported {
 
 type When = Pick<CardVisit, 'visit_date' | 'week_ending'>
 
-/** A date alone is no call: what is left on the day and what is booked for a later week are two. */
+/** What tells calls apart. The date alone doesn't: on one day, goods may be left, and others booked for a later week. */
 const visitKey = ({ visit_date, week_ending }: When): string => `${visit_date}|${week_ending ?? ''}`
 
-/** Whoever wrote a call down may have left its week out. */
+/** Whether two calls may be the same. Either may lack its week. */
 const isSame = (one: When, other: When): boolean =>
   one.visit_date === other.visit_date &&
   (!one.week_ending || !other.week_ending || one.week_ending === other.week_ending)
 
-/** Two rows for one call were counted in two places. */
+/** Joins rows that belong to one call: it was counted in two places. */
 export function foldVisits(visits: CardVisit[]): CardVisit[] {
   const calls = new Map<string, CardVisit>()
   for (const visit of visits) {
@@ -53,7 +53,7 @@ interface OnFile extends When {
   lines: Line[]
 }
 
-/** What a call on file lacks of the card's: nobody could read it until it was corrected there. What stands on file stays. */
+/** The lines that a call on file lacks, because they could not be read on the card until somebody corrected it. What is on file stays. */
 export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
   const known = new Map(there.map(line => [keyOf(line.part_no), line]))
   return lines.flatMap(line => {
@@ -67,7 +67,7 @@ export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['l
   })
 }
 
-/** What is on file of each call. One without its week is the same as one with, unless that is another call of the day. */
+/** Finds each call on file. A call without a week is the same as one of that day with a week, unless that one is another call of the workbook. */
 export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: V[]): Map<C, V[]> {
   const found = new Map(calls.map(call => [call, onFile.filter(visit => visitKey(visit) === visitKey(call))]))
   const taken = new Set([...found.values()].flat())
@@ -108,7 +108,7 @@ const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
     product_id: resolveProduct(line.part_no)?.id ?? null,
   }))
 
-/** Some four hundred lines a request. None ends within a call: that one would pass for whole. */
+/** Divides the lines into requests of about 400. A call is never divided: if its second half failed, it would pass for complete. */
 export function inRequests<Line>(calls: Line[][]): Line[][] {
   const requests: Line[][] = []
   for (const lines of calls) {
@@ -123,7 +123,7 @@ const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Ins
   id,
   account_id,
   distributor_id: page.ME!.distributor_id!,
-  // Workbooks know of none: where the store is now stands for all of its past.
+  // Workbooks name no territory, so past calls get the store's present one.
   territory_id: accountWith(account_id)?.territory_id ?? page.TERR?.id ?? null,
   visit_date,
   week_ending,
@@ -139,7 +139,7 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
     ? await client.from('rn_visits').upsert(rows, { ignoreDuplicates: true }).select('id')
     : { data: [], error: null }
   let why = refusal(made, 0)
-  // Whoever imports the same workbook at this moment writes the same calls and lines: each lands once.
+  // Somebody may import the same workbook at this moment. Both write the same ids, so each call and line is saved once.
   for (const [calls, ignoreDuplicates] of [
     [[...fresh, ...refilled], true],
     [corrected, false],
@@ -149,13 +149,13 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
       why ??= refusal(await lines.upsert(some, { onConflict: 'visit_id,part_no', ignoreDuplicates }), 0)
     }
   }
-  // Those that were there already are another import's.
+  // After a failure, the calls that were made here are deleted again. Others belong to another import.
   const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
   for (const some of lots(own)) await client.from('rn_visits').delete().in('id', some)
   return why
 }
 
-/** Never throws. */
+/** Imports past calls. It never throws: `error` in the answer says what failed. */
 export async function importVisits(account: string, visits: CardVisit[]): Promise<Imported> {
   const calls = foldVisits(visits).map(call => ({ ...call, id: idFor(`${account} ${visitKey(call)}`) }))
   const nothing: Imported = { added: 0, repaired: 0, skipped: 0, lines: 0 }
@@ -166,13 +166,13 @@ export async function importVisits(account: string, visits: CardVisit[]): Promis
   const refilled = [...there].flatMap(([call, same]) =>
     same.length && !same.some(({ lines }) => lines.length) ? { ...call, id: same[0]!.id } : [],
   )
-  // What somebody counted here is whole.
+  // Only imported calls are corrected: one that somebody counted here is complete.
   const corrected = [...there].flatMap(([call, same]) => {
     const known = same.flatMap(({ lines }) => lines)
     const lines = known.length && same[0]!.source === 'import' ? lackedBy(known, call.lines) : []
     return lines.length ? { ...call, id: same[0]!.id, lines } : []
   })
-  // One whose date was put right since has its id still.
+  // A call whose date was corrected after an earlier import still has its old id, and isn't imported again.
   const fresh = calls.filter(call => !there.get(call)!.length && !onFile.some(({ id }) => id === call.id))
   const error = await write(account, fresh, refilled, corrected)
   if (error !== null) return { ...nothing, error }

@@ -43,14 +43,14 @@ async function saveSettings({ id: account_id, distributor_id }: Account, now: Ty
   const why = refusal(answer, 0)
   if (why !== null) return { failed: `Failed: ${why}`, isHeard: isHeard(answer) }
   for (const stored of answer.data!) {
-    // They are those of the list it had.
+    // The container costs are those of the old price list.
     if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
     page.SETTINGS.set(account_id, stored)
   }
   return null
 }
 
-/** Whoever sees a number on paper takes it for one store. */
+/** A note if another account has the same number: on paper the two would look like one store. */
 function sharedNumber({ id }: Account, { account_no }: Typed): string | undefined {
   const other = accountWith(holderOf(account_no as string | null, page.SETTINGS.values(), id))
   return other && `${other.name} has account # ${account_no}, too.`

@@ -6,7 +6,7 @@ import { $ } from '../../theme/index.ts'
 
 type Counted = Pick<Employee, 'name' | 'kind' | 'retired_at'>
 
-/** The people card's working rows. */
+/** The people on the People card, saved or not. */
 let roster: () => Counted[] = () => []
 export const setRoster = (rows: () => Counted[]): void => {
   roster = rows
@@ -35,7 +35,7 @@ export function renderCountHints(): void {
   }
 }
 
-/** An emptied box counts again. */
+/** A box that is emptied shows again how many people are listed. */
 function countTouched(box: HTMLInputElement): void {
   box.dataset.counts = box.value.trim() ? 'no' : 'yes'
   syncCounts()

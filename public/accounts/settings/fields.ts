@@ -11,12 +11,12 @@ interface Field {
   wide?: boolean
   min?: number
   max?: number
-  /** With one the figure is a decimal, without a whole number. */
+  /** With a step the box takes decimals, without one only whole numbers. */
   step?: number
   length?: number
   /** Stored as a fraction. */
   percent?: boolean
-  /** Left alone, it counts the store's people of this kind. */
+  /** Until somebody types there, the box shows how many people of this kind the store has. */
   counts?: 'advisor' | 'technician'
 }
 
@@ -91,7 +91,7 @@ export function rnPct(fraction: number | string | null | undefined): string {
 export const shown = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
   percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? '')
 
-/** What is stored of a box. Its bounds are the box's own business. */
+/** The value to store for what was typed. The box itself checks `min` and `max`. */
 export function stored({ kind, step, percent }: Field, typed: string): string | number | null {
   if (kind !== 'number') return typed.trim() || null
   const figure = step ? parseFloat(typed) : parseInt(typed, 10)

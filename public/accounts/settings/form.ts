@@ -64,7 +64,7 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
 
 const billColumns = FIELDS.filter(one => one.group === 'bill').map(({ column }) => column)
 
-/** Five blank columns are what billing the store itself means; no flag stands beside them. */
+/** Shows or hides the billing address. While all of that is blank, the store itself is billed: there is no flag for it. */
 function showBill(prefix: Prefix, on: boolean, pressed = false): void {
   $(`${prefix}billOn`).hidden = !on
   $(`${prefix}billOff`).hidden = on
@@ -74,7 +74,7 @@ function showBill(prefix: Prefix, on: boolean, pressed = false): void {
 
 const unlisted = '(the one on file — the list could not be read just now)'
 
-/** Lets a value be chosen that the list lacks. */
+/** Adds a value that the list lacks, so that it can be chosen. */
 export function offer(select: Control, value: string, words = unlisted): void {
   if (!value || [...(select as HTMLSelectElement).options].some(option => option.value === value)) return
   const option = new Option(words, value)
@@ -89,7 +89,7 @@ export function choose(select: Control, value: string, words?: string): void {
   select.value = value
 }
 
-/** Only an admin prices a store by a list that its territory doesn't carry. */
+/** Whether this login can't choose a price list: only an admin may use one that the territory doesn't carry. */
 const isWithheld = (list: string) => !isDistributor() && page.CARRIED.length > 0 && !page.CARRIED.includes(list)
 
 export function fillLists(): void {
@@ -131,7 +131,7 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   )
 }
 
-/** What a box holds. A percent is shown rounded: as long as it reads the same, it is the whole one. */
+/** What a box holds. A percent is shown rounded: the exact one is kept until somebody types another. */
 function valueOf(one: Field, { value, dataset: { counts, whole } }: Control): string | number | null {
   if (counts === 'yes') return null
   return whole && value === rnPct(whole) ? Number(whole) : stored(one, value)

@@ -13,7 +13,7 @@ const keeps = (terms: string | null | undefined) => `the account keeps ${terms |
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
-/** Answers whether it is another one than before. */
+/** Reads the open request for other terms. Returns whether it has changed. */
 export async function readTermPending(account: Account): Promise<boolean> {
   if (TERM_PENDING?.account_id !== account.id) TERM_PENDING = null
   const { data, error } = await openRequest(account)
@@ -23,14 +23,14 @@ export async function readTermPending(account: Account): Promise<boolean> {
   return data?.id !== before?.id || data?.new_terms !== before?.new_terms
 }
 
-/** Those who wait see what they asked for, those who decide what holds. */
+/** Shows the requested terms to a login that needs approval, and the terms in force to one that doesn't. */
 export function showTerms(): void {
   const asked = page.TERM_HOLD && TERM_PENDING?.new_terms
   if (asked) {
     const box = controlOf('f_', 'terms')
     const { value: inForce } = box
     choose(box, asked, asked)
-    // Going back to them takes the request back.
+    // The terms in force can still be chosen, which withdraws the request.
     offer(box, inForce, `${inForce} (as imported)`)
   }
   markTerms()
@@ -47,13 +47,13 @@ function markTerms(): void {
       : `A change to ${TERM_PENDING.new_terms} is waiting for approval on the Requests card`
 }
 
-/** What becomes of terms that somebody typed without the right to. Emptied ones ask for nothing. */
+/** What to do about terms that need approval. Blank ones can't be requested. */
 function planTerms(typed: string | null, inForce: string | null, isPending: boolean): 'ask' | 'withdraw' | null {
   if (typed === inForce) return isPending ? 'withdraw' : null
   return typed ? 'ask' : null
 }
 
-/** Sends, corrects or withdraws the request. The settings stand by then. */
+/** Sends, corrects or withdraws the request. The other settings are saved already. */
 export async function sendTerms(account: Account, typed: string | null): Promise<Step> {
   const inForce = settingsOf(account.id)?.terms || null
   // A colleague may have asked meanwhile, and so may a press that got no answer.
@@ -72,7 +72,7 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   }
 }
 
-/** For a store that need not be open. What somebody has asked for already stays. */
+/** Requests other terms for an account, which need not be open. A request that waits already stays. */
 export async function askForTerms(account: Account, new_terms: string): Promise<Step> {
   const waiting = async (): Promise<Step | null> => {
     const { data: open, error } = await openRequest(account)

@@ -27,7 +27,7 @@ function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void)
 
 const rows = () => [...$('shelfList').querySelectorAll<HTMLElement>('[data-srow]')]
 
-/** Also one that lies under a button which stays in its place. */
+/** The row under the pointer, even where a button that stays in place covers it. */
 const rowAt = ({ x, y }: Point) =>
   document
     .elementsFromPoint(x, y)
@@ -43,7 +43,7 @@ function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: nu
     along: [...scrollersOf(row)],
     over(at) {
       const row = rowAt(at)
-      // A finger slips off the rows; a mouse leaves them to have nothing moved.
+      // A finger that slips off the rows still means the last one. A mouse is taken off them to move nothing.
       if (!row && start.pointerType !== 'mouse') return
       to = row ? Number(row.dataset.srow) : from
       for (const other of rows()) other.classList.toggle('dropinto', other === row)

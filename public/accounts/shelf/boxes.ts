@@ -1,4 +1,4 @@
-// How the boxes of a line stand: what they hold, what they show in grey, and whether they can be typed into.
+// What the boxes of a line show: their value, the figure in grey, the tooltip, and whether they can be typed into.
 import { rnPct } from '../settings/fields.ts'
 import type { Figures } from './figures.ts'
 import type { Line } from './lines.ts'
@@ -14,7 +14,7 @@ export interface BoxState {
 const percent = (fraction: number | null) => (fraction === null ? '' : `${(fraction * 100).toFixed(1)}%`)
 const asText = (figure: number | null | undefined) => String(figure ?? '')
 
-/** A typed retail decides the markup, and typed labour dollars the rate: then these say what that comes to. */
+/** Once somebody has typed a retail price, the markup box is read-only and shows what that comes to. `rateState` does the same for labor dollars. */
 export function markupState(line: Line, { price }: Figures): BoxState {
   if (price.retailIsManual) {
     return {
@@ -51,7 +51,7 @@ export function rateState(line: Line, { labor }: Figures): BoxState {
 
 export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] as const
 
-/** What applies while nobody decides otherwise. */
+/** The calculated figure, which applies while the box is empty. The box shows it in grey. */
 export const followed = (key: (typeof OVERRIDES)[number], { price, labor }: Figures): string =>
   fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key])
 

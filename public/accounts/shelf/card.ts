@@ -1,4 +1,4 @@
-// Products / Pricing: what a store carries, how deep, and at what price. Nothing is written before the account's own save.
+// The card Products / Pricing: which parts a store carries, how many, and at what price. It is saved with the rest of the record.
 import { rnFetchAll } from '../../data/index.ts'
 import { clipFarRows, client, grid } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
@@ -24,15 +24,15 @@ const faces = { stock: 'Stock', pricing: 'Pricing' }
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
-/** Every line as it would be saved, for as long as the page is at one thing: after a keystroke it is asked for many times in a row. */
+/** Every line as it would be saved. It is asked for many times after each key, and so kept until the current event is handled. */
 let stands: Stand[] | null = null
 
-/** Whose shelf was drawn last, and which of its faces. */
+/** The account and the view (Stock or Pricing) that were drawn last. */
 let drawn = ''
 
 export function renderShelf(): void {
   stands = null
-  // The same columns stay in sight.
+  // When the same view is drawn again, it stays scrolled to the same columns.
   const before = drawn
   drawn = `${shelf.of} ${shelf.SHELF_VIEW}`
   const aside = before === drawn ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
@@ -62,7 +62,7 @@ export function renderShelf(): void {
   if (aside) $('shelfList').querySelector('.scroll')!.scrollLeft = aside
 }
 
-/** Costs of lines that the database does not price yet: imported or added since the last save. */
+/** Reads costs from the price list for lines that the database doesn't price yet: they were imported or added since the last save. */
 export async function refreshCosts(account: Account): Promise<void> {
   const list = settingsOf(account.id)?.price_list_id
   if (!list) return
@@ -93,7 +93,7 @@ function seedShelf(account: Account): void {
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
   shelf.SPIFF_SHOWN = new Map(page.SPIFF_HOLD ? shelf.SPIFF_PENDING : null)
-  // Whoever asked for a change sees and goes on with what was asked.
+  // Where changes need approval, the boxes show the incentives that were requested, and the rep goes on from those.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
     const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
     const asked = request && incAsked(request, incTriplet(line))
@@ -121,7 +121,7 @@ function edit(box: HTMLInputElement): void {
     return
   }
   assign(line, { [key]: read(key, box.value) })
-  // What a card brought in is somebody's own from here on; a stock level never was the card's.
+  // Later imports leave a "manual" line alone. A stock level doesn't need that: no import changes it.
   if (key !== 'par') line.source = 'manual'
   if (takeBack(line, key)) {
     box.classList.remove('shopedit')
@@ -140,7 +140,7 @@ function edit(box: HTMLInputElement): void {
 function removeLine(i: number): void {
   const line = shelf.SHELF[i]!
   const drop = () => {
-    // The card may have been filled anew behind the question.
+    // The card may have been filled again while the question was open. The line is another object then, with the same id.
     shelf.SHELF = shelf.SHELF.filter(other => other !== line && !(line.id && other.id === line.id))
     renderShelf()
   }
@@ -170,7 +170,7 @@ async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
   renderShelf()
   if (view === 'stock' || shelf.OUTLIERS.size) return
   await loadIncentiveOutliers().catch(() => {})
-  // In place: somebody may be typing by now.
+  // The existing boxes are marked, not drawn again: somebody may be typing in one.
   for (const box of $('shelfList').querySelectorAll<HTMLInputElement>(
     '[data-k=advisor_incentive], [data-k=tech_incentive]',
   )) {
@@ -202,7 +202,7 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
-  // They stand in the settings form, too, and there a key has the same consequences.
+  // Labor rate and markup are also in the settings form. Typing there changes the prices here, too.
   for (const column of ['labor_rate', 'markup']) {
     const control = controlOf('f_', column)
     control.addEventListener('input', () => {
@@ -211,12 +211,12 @@ export function wireShelf(): void {
       repriceAll()
     })
   }
-  // Not before: on its way to the whole number it may read like another part.
+  // Only once the part number is complete: half typed, it may be that of another part.
   list.addEventListener('change', ({ target }) => {
     if ((target as HTMLElement).dataset.k === 'part_no') followParts()
   })
   grid(list, { boxes: '[data-s]' })
-  // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
+  // `repriceRow` leaves the box in use alone, so what these two show in grey may be out of date until they are left.
   list.addEventListener('focusout', ({ target }) => {
     const { s, k } = (target as HTMLElement).dataset
     if (k === 'markup' || k === 'labor_rate') repriceRow(Number(s))
@@ -246,7 +246,7 @@ export function wireShelf(): void {
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
-    // A stored line without a description has none: nobody has typed there.
+    // Only a line whose part number was changed gets the catalogue's description. One that was saved without a description stays without.
     const stored = new Map(page.SHELVES.get(shelf.of)?.map(row => [row.id, row.part_no]))
     for (const line of shelf.SHELF) if (line.part_no !== stored.get(line.id ?? '')) follow(line)
     redrawShelfRows(shelf.SHELF.keys())

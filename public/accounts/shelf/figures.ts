@@ -1,4 +1,4 @@
-// The figures of the open account's lines, with its rate and markup as they stand in the settings form, saved or not.
+// The figures of the open account's lines, with the rate and markup that the settings form shows, saved or not.
 import { rnPct } from '../settings/fields.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'
@@ -8,7 +8,7 @@ import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, ty
 export function termsNow(): Terms {
   const { value } = controlOf('f_', 'markup')
   const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]
-  // An imported markup can have more places than the box shows, and the database reckons with all of them.
+  // An imported markup can have more places than the box shows, and the database calculates with all of them.
   const markup =
     percent === null ? page.DEFAULT_MARKUP : saved !== null && value === rnPct(saved) ? saved : percent / 100
   return { rate: num(controlOf('f_', 'labor_rate').value), markup }

@@ -3,18 +3,18 @@ import { exactPart, normPart, resolvePart } from '../../session/index.ts'
 import { page, type Product, type ShelfLine } from '../state.ts'
 import { inCents, num } from './pricing.ts'
 
-/** As stored, and what the page alone knows of it. A new line has no id until it is written. */
+/** A line as it is stored, and what only the page knows of it. A new line has no id until `shelfNow` gives it one. */
 export type Line = Partial<ShelfLine> & {
   part_no: string
-  /** Somebody worded it: the catalogue's wording no longer follows the part number. */
+  /** Somebody has typed the description, so it no longer changes with the part number. */
   service_typed?: boolean
-  /** The catalogue's wording that was last put in by itself. */
+  /** The description that was last filled in from the catalogue. */
   _autoDesc?: string | null
-  /** Its part number was last drawn as one that stands more than once. */
+  /** Its part number was last drawn as a duplicate. */
   _wasDupe?: boolean
 }
 
-/** All that a line states in figures. */
+/** The columns of a line that hold numbers. */
 export const figures = [
   'par',
   'advisor_incentive',
@@ -43,25 +43,25 @@ export type Triplet = (number | null)[]
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
 export const shelf = {
-  /** Whose shelf it is. */
+  /** The account that it belongs to. */
   of: '',
   SHELF: [] as Line[],
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
-  /** The column whose sorting made the order that stands. */
+  /** The column that the lines were last sorted by; null once somebody has dragged one. */
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
   /** The incentives in force, by line, as last read or written. */
   SHELF_LIVE: new Map<string, Triplet>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,
-  /** Those of them whose figures the boxes show, or that were asked for here, by their line. Any other is somebody else's to withdraw. */
+  /** Those of `SPIFF_PENDING` that the boxes show, or that were made here, by line. A save on this page withdraws no others. */
   SPIFF_SHOWN: new Map<string, Request>(),
   /** What a container costs, by the part's key. */
   COSTS: new Map<string, number>(),
-  /** What the rest of the territory pays, by part number in capitals. */
+  /** Incentives that differ from those of the territory's other accounts: a note for the tooltip, by part number in capitals. */
   OUTLIERS: new Map<string, string>(),
 }
 
-/** What the spellings on the shelf mean, until the catalogue is read anew: a key in one line asks it of all. */
+/** The product behind each part number as it is typed on the shelf. Kept until the catalogue is read again, because each key looks up all lines. */
 let meanings = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
 
 export function resolveProduct(part: string | null | undefined): Product | null {
@@ -78,17 +78,17 @@ export function resolveProduct(part: string | null | undefined): Product | null 
 export const keyOf = (part: string | null | undefined): string =>
   exactPart(resolveProduct(part)?.part_no) || normPart(part)
 
-/** Whether anybody has typed on a line, or read it from somewhere. */
+/** Whether a line holds anything: a part number, a description or a figure. */
 export const saysAnything = (line: Line): boolean =>
   !!(line.part_no.trim() || line.service_label?.trim()) || figures.some(key => num(line[key]) !== null)
 
-/** What is on the shelf by its part numbers. */
+/** The lines that have a part number. */
 export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
   lines.map(line => ({ ...line, part_no: line.part_no.trim() })).filter(({ part_no }) => part_no)
 
 /**
- * A row on file stays that of its part, whose prices and sales go by it: a line that takes the part of another one changes rows with that, once it has
- * a part of its own. Else neither could be written, because each part would still stand on the other line.
+ * Keeps each part on its row in the database, because its prices and sales belong to that row. When a line takes over the part number of another
+ * line, which has a different one now, the two exchange their ids. Otherwise neither could be saved: each part would still be on the other's row.
  */
 export function followParts(): void {
   const rows = new Map(page.SHELVES.get(shelf.of)?.map(({ part_no, id }) => [keyOf(part_no), id]))
@@ -100,7 +100,7 @@ export function followParts(): void {
   }
 }
 
-/** Products that stand more than once, by their key, in the spelling met first: with them the shelf can't be saved. */
+/** Products that are on several lines: by their key, the part number as the first of them spells it. With any of these the shelf can't be saved. */
 export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   const first = new Map<string, string>()
   const twice = new Map<string, string>()
@@ -118,7 +118,7 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
 export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
   INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
-/** The shares with a request put in force: one that it leaves as it was stays as it is by now. */
+/** The shares as they will be if the request is approved. A share that the request doesn't change keeps its present value. */
 export const incAsked = (request: Pick<Request, 'old' | 'new'>, inForce: Triplet): Triplet =>
   inForce.map((share, i) => (request.new[i] === request.old[i] ? share : request.new[i]!))
 export const incMoney = (share: number | null | undefined): string =>
@@ -126,7 +126,6 @@ export const incMoney = (share: number | null | undefined): string =>
 
 export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
 
-/** Every line takes its place in the list as its number. */
 export function renumber(): void {
   for (const [i, line] of shelf.SHELF.entries()) line.sort = i
 }

@@ -39,7 +39,7 @@ export function markOf(line: Line, key: string): Mark | null {
   return pendingMark(line, key) ?? (odd ? { cls: 'odd', title: odd, isFact: true } : null)
 }
 
-/** A rep's own figure is nobody else's: the store's page shows it unmarked. */
+/** Removes the mark of the store's manager from a figure that the rep has typed over. Returns whether there was one. */
 export function takeBack(line: Line, key: string): boolean {
   const edits = editsOf(line)
   if (!edits?.[key]) return false

@@ -50,7 +50,7 @@ export async function loadIncentiveOutliers(): Promise<void> {
       ),
     ),
   )
-  // Part of the territory is not the territory.
+  // With some accounts unread, nobody can say what the rest of the territory pays.
   if (shelf.of !== account || !answers.every(isLive)) return
   shelf.OUTLIERS = outliersIn(
     answers.flatMap(({ data }) => data),

@@ -1,4 +1,4 @@
-// Repaints what depends on a keystroke, in place: a row that was drawn anew would take the cursor out of its box.
+// Repaints what depends on a keystroke, in place: redrawing the row would take the cursor out of its box.
 import { $, assign, element, redraw } from '../../theme/index.ts'
 import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
@@ -8,20 +8,20 @@ import { shelfSummary } from './summary.ts'
 
 export const shelfTr = (i: number): HTMLElement | null => {
   const list = $('shelfList')
-  // It stands at its own place. To look for it would be a walk through every cell before it.
+  // The row is nearly always at its own index. Searching for it would go through every cell before it.
   const row = list.querySelector('tbody')?.rows[i]
   return row?.dataset.srow === String(i) ? row : list.querySelector(`[data-srow="${i}"]`)
 }
 
 const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>(`[data-k="${key}"]`)
 
-/** Sets only what differs: the browser takes every other setting for a change, too. */
+/** Sets only what differs, because the browser treats even the same value as a change. */
 function put(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
   for (const [key, value] of Object.entries(values))
     if (box[key as keyof HTMLInputElement] !== value) assign(box, { [key]: value })
 }
 
-/** A duplicate makes its twin one, too. */
+/** Repaints the part numbers of the typed lines, and of others that have become duplicates by that, or are none any more. */
 function paintFlags(typed: Set<number>): void {
   const twice = shelfDupes()
   for (const [i, line] of shelf.SHELF.entries()) {
@@ -33,7 +33,7 @@ function paintFlags(typed: Set<number>): void {
   shelfSummary(twice)
 }
 
-/** The catalogue's wording follows the part number until somebody words it: one read from a card or typed is never replaced. */
+/** Fills in the catalogue's description for the part number. A description that was typed or imported is never replaced. */
 export function follow(line: Line): void {
   const wording = wordingOf(line)
   const label = (line.service_label ?? '').trim()
@@ -56,14 +56,14 @@ function redrawWording(i: number): void {
   else row.lastElementChild!.prepend(element(restoreButton(i, wordingOf(line))))
 }
 
-/** After a part number or a description has changed, or what the catalogue knows of them. */
+/** Repaints part number and description of these rows, after somebody has typed there or the catalogue was read. */
 export function redrawShelfRows(rows: Iterable<number>): void {
   const typed = new Set(rows)
   for (const i of typed) redrawWording(i)
   paintFlags(typed)
 }
 
-/** Neither the focus nor the store's own sentence is taken from a box. */
+/** Leaves a box alone while somebody types in it, and keeps the tooltip that says what the store's manager has changed. */
 function setState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
   put(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })

@@ -13,7 +13,7 @@ export function num(figure: Figure): number | null {
 
 export const inCents = (amount: number): string => toCents(amount).toFixed(2)
 
-/** What the account itself says; a line may say otherwise. */
+/** The account's rate and markup. A line may have its own. */
 export interface Terms {
   /** Per hour. */
   rate: number | null
@@ -23,25 +23,25 @@ export interface Terms {
 
 export interface PriceRow {
   cost: number | null
-  /** Per service: to advisor, technician and the third share. */
+  /** Incentives for one service: advisor, technician and third share together. */
   inc: number | null
   /** Services that one container yields; null for what is sold as a unit. */
   svcPerCont: number | null
-  /** Per container: as it follows, as somebody decided it, and what goes out beyond what is billed. */
+  /** Incentive for one container: as calculated; whether somebody has typed another one; what is billed; and what is paid out beyond that. */
   incCalc: number | null
   incManual: boolean
   incBilled: number | null
   shortfall: number | null
-  /** Of one service, before and with the incentives. */
+  /** Cost of one service: without incentives; and with them, which the markup is applied to. */
   costPerService: number | null
   basis: number | null
-  /** One container, incentive included. */
+  /** Cost of one container, with its incentive. */
   costAllIn: number | null
   markupForBasis: number | null
   computedRetail: number | null
   retailIsManual: boolean
   retail: number | null
-  /** In force: also what a typed retail comes to. */
+  /** The markup that applies: with a typed retail price, what that comes to. */
   markup: number | null
 }
 
@@ -112,23 +112,23 @@ export function laborRow(line: Line, { rate }: Terms): LaborRow {
   return { rateForTime, computed, isManual: typed !== null, rateInForce, charge: typed ?? computed }
 }
 
-/** What the service costs the customer; labour alone is a total, too. */
+/** What the service costs the customer, also where only some of its parts are known. Null without any. */
 export function totalService(line: Line, { retail }: PriceRow, { charge }: LaborRow): number | null {
   const parts = [retail, num(line.additional_parts), charge]
   return parts.every(part => part === null) ? null : parts.reduce<number>((sum, part) => sum + (part ?? 0), 0)
 }
 
-// How figures read. Each column has its own idea of none and of nothing.
+// How figures are written. Columns differ in what they show for 0, and for no figure at all.
 
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
 /** For boxes where blank and 0 mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
-/** For what a box shows by itself: nothing of nothing. */
+/** For figures that a box shows by itself, in grey or read-only: blank for 0. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')
 export const fmtSvc = (figure: number): string => String(Math.round(figure * 100) / 100)
 
-/** The sentence beside a decided container incentive that differs from what goes out. */
+/** The warning about a typed container incentive that differs from what is paid out; empty without one. */
 export function gapWords({ incManual, incBilled, incCalc, shortfall }: PriceRow): string {
   const money = (figure: number | null) => (figure === null ? '—' : inCents(figure))
   if (!incManual || !shortfall) return ''

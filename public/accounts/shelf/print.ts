@@ -1,4 +1,4 @@
-// The shelf on paper, as it stands on screen, and as a workbook of every line with every figure.
+// Prints the shelf as it is on screen, and exports it as a workbook of every line with every figure.
 import { rnToday, saveWorkbook, type Cell } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -76,13 +76,16 @@ function textOf(box: HTMLInputElement): string {
   return shown && box.closest('.cash') ? `$${inCents(Number(shown))}` : shown
 }
 
-/** The sheet to print, copied from the grid. The table itself makes the margins, so that they stand on every page. */
+/**
+ * Builds the sheet to print, as a copy of the grid. Its head and foot have a blank row each as the margin, because browsers repeat these on every
+ * page.
+ */
 export function shelfPrintBuild(): void {
   const grid = $('shelfList').querySelector('table')
   $('shelfPrint').replaceChildren()
-  // A record that was left still has its grid.
+  // The grid is still in the page after its record was left.
   if (!grid || !isShowing('detail')) return
-  // Its heading names the rate and the markup, which may have changed since: its figures go by the same.
+  // Rate and markup, which the printed heading names, may have changed since the prices were drawn.
   shelfSummary()
   repriceAll()
   const copy = grid.cloneNode(true) as HTMLTableElement

@@ -1,4 +1,4 @@
-// The shelf as a grid, in two faces: what is stocked and how deep, and what each service costs and earns.
+// The shelf as a grid, in two views: what is stocked and how many of it, and what each service costs and earns.
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { followed, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
@@ -56,11 +56,11 @@ export const heads: Partial<Record<Key, string>> = {
 export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean =>
   twice.size > 0 && twice.has(keyOf(part_no))
 
-/** How the part number stands, which the line notes: with another line of the same product nothing can be saved. */
+/** How the part number's box looks, and why: duplicates keep the shelf from being saved. The line notes whether it was drawn as one (`_wasDupe`). */
 export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string; title: string } {
   line._wasDupe = isDupe(line, twice)
   if (line._wasDupe) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
-  // Before the catalogue was read nothing is missing in it.
+  // Until the catalogue is read, nobody can say that a part is missing there.
   const isKnown = page.PRODUCTS_READ || page.PRODUCTS.length > 0
   return isKnown && line.part_no.trim() && !resolveProduct(line.part_no)
     ? { cls: 'want', title: 'Not in the catalogue' }
@@ -73,7 +73,7 @@ export const restoreTitle = (wording: string): string => `Use the catalogue's wo
 export const restoreButton = (i: number, wording: string): Markup =>
   html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻<span class="only-heard"> catalog</span></button>`
 
-/** The catalogue words it otherwise. */
+/** Whether the line's description differs from the catalogue's. */
 export const isReworded = (line: Line): boolean =>
   !!line.service_label?.trim() && !!wordingOf(line) && wordingOf(line) !== line.service_label.trim()
 
@@ -194,7 +194,7 @@ function pricingHead(): Markup {
     </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
 }
 
-/** No column is narrower; of a wide page descriptions get the most. The last one has room for both of its buttons. */
+/** The minimum width of each column, in pixels. On a wide page the description gets most of the rest. The last column has room for two buttons. */
 const widths = {
   stock: [22, 100, 180, 92, 66, 66, 56, 44, 88],
   pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],

@@ -1,4 +1,4 @@
-// Writes the shelf: what was taken off, then what differs, then what has to be asked for.
+// Saves the shelf: first the lines that were removed, then those that were changed, then requests for incentives that need approval.
 import {
   changesOf,
   isHeard,
@@ -33,14 +33,14 @@ import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
 import { heads } from './rows.ts'
 
-/** A line as the card states it: everything that people set on it, and its place among those that count. */
+/** A line as it would be saved: all that people can set on it, and its place among the lines that are not empty. */
 export type Stand = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
 /** The account's lines as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
-/** Asked for every line after every key: pairs that are put together to an object would take most of the time. */
+/** Runs for every line after each key, so the figures are set one by one: `Object.fromEntries` would take most of the time. */
 export function standOf(line: Line & { id: string }, place: number): Stand {
   const stand = {
     id: line.id,
@@ -56,7 +56,7 @@ export function standOf(line: Line & { id: string }, place: number): Stand {
   return stand
 }
 
-/** What counts on the card. A new line gets its id here: however often it is sent, it is the same row. */
+/** The lines that are not empty. A new line gets its id here, so that sending it twice makes only one row. */
 export function shelfNow(): Stand[] {
   return shelf.SHELF.filter(saysAnything).map((line, place) => {
     line.id ??= crypto.randomUUID()
@@ -80,7 +80,7 @@ interface Plan {
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
   ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
-/** The store's own marks, without those on figures that were typed here since. */
+/** The marks of the store's manager on file, without those on figures that were typed over here. */
 function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: ShelfLine, typed: string[]) {
   const marks = { shop_edits: stands.shop_edits, part_no: '' }
   const before = possible(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
@@ -89,8 +89,8 @@ function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: Shel
 }
 
 /**
- * Whether lines were moved here. Whoever adds one at the end, or takes one off, leaves the order of the others as somebody else may have made it by
- * now.
+ * Whether somebody has moved lines on this page. Adding one at the end or removing one is no move: the others keep the order on file, which a
+ * colleague may have changed.
  */
 function isMoved(lines: Stand[], known: Stand[]): boolean {
   const ids = new Set(lines.map(({ id }) => id))
@@ -98,7 +98,7 @@ function isMoved(lines: Stand[], known: Stand[]): boolean {
   return known.filter(({ id }) => ids.has(id)).some((line, i) => lines[i]!.id !== line.id || isUnsure(line))
 }
 
-/** What was changed here. A line that was on file keeps the incentives in force while changes of them wait for approval. */
+/** Lists what to write, and which incentive changes to request or withdraw. Where those need approval, a saved line keeps its present incentives. */
 function planShelf(
   lines: Stand[],
   known: Stand[],
@@ -108,7 +108,7 @@ function planShelf(
 ): Plan {
   const { id: account_id, distributor_id } = account
   const gone = known.filter(({ id }) => stored.has(id) && !lines.some(line => line.id === id))
-  // First what goes: the same part may stand on a new line.
+  // Removed lines go first, because a new line may have the same part.
   const rows = gone.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
   const plan: Plan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
@@ -118,17 +118,17 @@ function planShelf(
     const { id, place, shop_edits, ...now } = line
     const [was, stands] = [before.get(id), stored.get(id)]
     const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
-    // Taken off elsewhere, and nobody here holds on to it.
+    // Somebody else has removed the line, and nothing was changed on it here: it stays removed.
     if (was && !stands && !typed.length) continue
     const inForce = page.SPIFF_HOLD ? (stands ? incTriplet(stands) : shelf.SHELF_LIVE.get(id)) : undefined
     if (inForce) {
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
-      // What the boxes show besides may have been decided meanwhile.
+      // Only typed shares are taken from the boxes. The others may show a request that was decided meanwhile.
       const stays = request ? incAsked(request, inForce) : inForce
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
-      // Figures that nobody touched are no question, nor is one that was decided meanwhile, or waits as it stands here.
+      // No request for shares that nobody has typed, nor for one that waits already as it is on screen.
       else if (isWaiting ? !incSame(triplet, stays) : INC_KEYS.some(key => typed.includes(key)))
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
@@ -150,7 +150,7 @@ function planShelf(
   return plan
 }
 
-/** The open requests of an account, by their line; null when they could not be read. */
+/** The account's incentive changes that wait for approval, by line; null when they could not be read. */
 export async function readPending(account: string): Promise<Map<string, Request> | null> {
   const { data, error } = await client
     .from('rn_spiff_changes')
@@ -172,7 +172,7 @@ export async function readPending(account: string): Promise<Map<string, Request>
       )
 }
 
-/** Answers whether others are open than before. */
+/** Reads the changes that wait for approval again. Returns whether they are others than before. */
 export async function readPendingAgain(account: Account): Promise<boolean> {
   const pending = await readPending(account.id)
   if (!pending || page.CURRENT?.id !== account.id) return false
@@ -181,13 +181,13 @@ export async function readPendingAgain(account: Account): Promise<boolean> {
   return JSON.stringify([...pending]) !== JSON.stringify([...(before ?? [])])
 }
 
-/** Ids of the requests raised here whose answer has not come: such a one is not raised again. */
+/** By line: the id of a request that was sent from here and got no answer. Sent again it keeps that id, so that there is only one. */
 const raised = new Map<string, string>()
 
 async function send(account: Account, { line, part_no, triplet, inForce, request }: Ask): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const [old_advisor, old_tech, old_alt] = inForce as [number | null, number | null, number | null]
-  // What stays as it was read is not asked for.
+  // A share with the same old and new value is no part of the request.
   const shares = { new_advisor, new_tech, new_alt, old_advisor, old_tech, old_alt }
   const table = () => client.from('rn_spiff_changes')
   const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
@@ -244,7 +244,7 @@ function whyNot(): string {
     : ''
 }
 
-/** Lines of other people for a product that is about to be put on the shelf here, too. */
+/** Lines that somebody else has added, for a product that is about to be added here, too. */
 function metBy(lines: Stand[], known: Stand[], stored: Stored): ShelfLine[] {
   const keys = new Set(
     lines.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
@@ -253,7 +253,7 @@ function metBy(lines: Stand[], known: Stand[], stored: Stored): ShelfLine[] {
   return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
 }
 
-/** The database has left incentives as they stood. */
+/** Whether the database has kept the old incentives, because changes need approval. */
 const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
   rows.some(({ key, now, known }) => {
     const row = written.find(({ id }) => id === key.id)
@@ -262,7 +262,7 @@ const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
     )
   })
 
-/** Answers what went wrong, as the end of a sentence. */
+/** `why` in the answer: what went wrong, as the end of a sentence. */
 async function write(
   account: Account,
   lines: Stand[],
@@ -300,12 +300,12 @@ async function write(
       (stored.get(id as string) ?? lines.find(line => line.id === id))?.part_no,
     ),
   )
-  // Somebody has put the same part on the shelf since it was read: read again, their line shows beside this one.
+  // Somebody has put the same part on the shelf since it was read. After another reading, their line shows, too.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
   if (why !== null) return { why, ...(isHeard(written) && { known }) }
   for (const { key, now } of plan.rows) if (!now) stored.delete(key.id!)
-  // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
+  // Since the page was opened, the distributor has begun to require approval: the changes are sent as requests.
   if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
     page.SPIFF_HOLD = true
     return write(account, lines, known, redraw)
@@ -313,7 +313,7 @@ async function write(
   for (const row of written.data!) stored.set(row.id, row)
   keepShelf(account, stored)
   for (const request of plan.withdraw) {
-    // Whatever becomes of the answer: the same figures, typed once more, are a new question.
+    // The request counts as withdrawn even without an answer: the same figures, typed once more, make a new one.
     request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
     const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () =>
@@ -330,13 +330,13 @@ async function write(
       }
   }
   const hasChanged = plan.ask.length + plan.withdraw.length > 0
-  // What was asked for shows, also where it can't be read back.
+  // If the requests can't be read back, those that were made here are shown.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 
-/** `redraw` is for lines that somebody else has put on the shelf. */
+/** `redraw` shows lines that somebody else has added to the shelf. */
 export async function saveShelf(account: Account, now: Stand[], known: Stand[], redraw: () => void): Promise<Step> {
   const why = whyNot()
   const outcome = why ? { why, known } : await write(account, now, known, redraw)

@@ -7,9 +7,9 @@ export interface MatchedTab extends StoreTab {
   /** The tab bills another maker's machines. */
   oem: boolean
   matched_on: 'name' | 'customer number' | null
-  /** The accounts that its machines go to, each to all of them. */
+  /** The accounts that its machines go to. With several, each account gets all of them. */
   to: string[]
-  /** Every account that it seems to be lies in another territory. */
+  /** All accounts that the tab may mean are in another territory. */
   elsewhere: boolean
   use: boolean
 }
@@ -21,7 +21,7 @@ interface OnFile {
 }
 
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
-  // Motorcraft may stand there in part: a tab's name ends after 31 characters.
+  // "Motorcraft" may be cut short, because a tab's name ends after 31 characters.
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
   const number = custKey(tab.customer_no)
   const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))

@@ -1,4 +1,4 @@
-// What a workbook of lent machines would write, tab by tab, and the writing of it.
+// The review of a workbook of lent machines, tab by tab, and its import.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../../data/index.ts'
 import { client, pressed, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -97,7 +97,7 @@ const drawCount = () => {
   if (bulk.EQUIP) $('equipCount').textContent = willBe(bulk.EQUIP)
 }
 
-/** Once it is drawn. */
+/** Called each time the review is drawn. */
 export function wireEquipment(): void {
   if (!bulk.EQUIP) return
   const host = $('equipReview')
@@ -125,7 +125,7 @@ export function wireEquipment(): void {
   })
 }
 
-/** The cards beside it have made accounts that its tabs were waiting for. */
+/** Looks again for the accounts of tabs that had none: importing the cards may have made them. */
 export function proposeAgain(): void {
   const review = bulk.EQUIP
   if (!review) return
@@ -134,7 +134,7 @@ export function proposeAgain(): void {
   wireEquipment()
 }
 
-/** What is on file of the stores that these machines go to; or why that can't be told. */
+/** The machines on file at these stores, by their ids; or why they can't be read. */
 async function onFile(rows: MachineRow[]): Promise<Map<string, Standing> | string> {
   const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
     rnFetchAll(() =>
@@ -153,7 +153,7 @@ async function insert(rows: MachineRow[]): Promise<string | null> {
   if (error) return error.message
   const there = await onFile(rows)
   if (typeof there === 'string') return there
-  // Rows that a login may not write are no error everywhere.
+  // Rows that this login may not write can be left out without an error, so the machines on file are read again.
   return rows.every(({ id }) => there.has(id)) ? null : 'this login may not write these machines'
 }
 

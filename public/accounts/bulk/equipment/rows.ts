@@ -1,4 +1,5 @@
-// The machines of a workbook as they are written: one row for each machine and account, under an id that every import of it makes again.
+// Turns the machines of a workbook into rows, one for each machine and account. Importing the workbook again makes the same ids, so nothing is
+// written twice.
 import type { Insert, Row } from '../../../data/index.ts'
 import { normPart } from '../../../session/index.ts'
 import { idFor } from '../../../theme/index.ts'
@@ -11,7 +12,7 @@ export interface EquipmentReview {
   file: string
   notes: string[]
   rows: MatchedTab[]
-  /** The ids that went out from here. */
+  /** The ids of the machines that this page has sent. */
   sent: Set<string>
 }
 
@@ -41,12 +42,13 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
   const met = new Map<string, number>()
   const nextId = (alike: string) => idFor(`${alike} ${met.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
-    // Its date and cost may be put right in the workbook later on. Without a serial number its date tells it from others, if anything does.
+    // The id is made from what stays the same: the serial number, because date and cost may be corrected in the workbook later. Without a serial
+    // number, it is made from the date.
     const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
-    // Imported before the workbook had its serial number, it keeps the id of that time. Without a date all of a part look alike: there one that has
-    // gone home is another machine.
+    // A machine that was imported before the workbook had its serial number keeps its old id. Without a date, all machines of a part look alike
+    // there, and one that was returned counts as another machine.
     const isKnown = machine.placed_on
       ? there.has(nextId(unnumbered))
       : there.get(nextId(unnumbered))?.removed_on === null
@@ -63,12 +65,12 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
       note: [machine.note, `imported from ${review.file} · ${tab}`].filter(Boolean).join(' · '),
     }
   }
-  // Nothing but their day tells which ones on file those without a number are, so they choose first.
+  // Machines without a serial number choose first, because only their date tells which ones on file they are.
   const inOrder = (items: Machine[]) => items.toSorted((a, b) => Number(!!a.serial_no) - Number(!!b.serial_no))
   const rows = chosen(review).flatMap(tab =>
     tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))),
   )
-  // It may have been typed in, or have come under another name of its tab: each one on file is one of these.
+  // A machine may be on file under another id: it was typed in by hand, or its tab had another name. Each of those on file is matched only once.
   const ids = new Set(rows.map(({ id }) => id))
   const others = [...there.values()].filter(({ id }) => !ids.has(id))
   const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | Standing) =>

@@ -1,4 +1,4 @@
-// A loan agreement from nothing: the machines that go out are typed in and put on it in one act.
+// The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
 import { client, numberIn, pressed, still, tell } from '../../../page/index.ts'
 import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
@@ -17,7 +17,7 @@ const rows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
 const boxIn = (row: HTMLElement, name: string) => row.querySelector<HTMLInputElement>(`[name=${name}]`)!
 const firstBox = () => rows()[0] && boxIn(rows()[0]!, 'part').focus()
 
-/** The agreement's id, made once for each: pressed again after an answer that was lost, nothing is raised twice. */
+/** The agreement's id. If the answer was lost, another press makes no second one. */
 let agreement: string
 
 /** Each machine has its id from the row that it is typed into. */
@@ -46,7 +46,7 @@ export const details = ({ serial_no, placed_on, cost }: Partial<Machine>): Marku
     serial_no && ` · ${serial_no}`
   }${placed_on && ` · placed ${placed_on}`}${(cost ?? null) !== null && ` · ${money(cost)}`}</span>`
 
-/** Machines that stand there without paper. What was ticked stays ticked. */
+/** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
 function drawOld(): void {
   const old = without()
   const ticked = joining()
@@ -63,7 +63,7 @@ function drawOld(): void {
 
 const joining = () => [...$('agreePick').querySelectorAll<HTMLInputElement>('input:checked')].map(({ value }) => value)
 
-/** How the costs are found, where the distributor has not said it. */
+/** Says where costs come from while the distributor has chosen no price list for equipment. */
 async function sayPricing(): Promise<void> {
   const { dist, error } = await equipDistributor()
   if (error || dist.equipment_price_list_id) return
@@ -73,7 +73,7 @@ async function sayPricing(): Promise<void> {
   if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
 }
 
-/** Whether there is a wording for where the store is: an agreement is never raised without. */
+/** Whether the distributor has written an agreement for the store's state. If not, the card says so, and none can be made. */
 async function hasWording(): Promise<boolean> {
   const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
   if (!state) {
@@ -144,7 +144,7 @@ const pricedBoxes = (row: HTMLElement) => ({
 
 const sayPrice = (words: string, isPriced: boolean) => tell('agreeCostNote', words, isPriced ? 'ok' : 'busy')
 
-/** Left off in silence, it would stand at the store without anybody's signature. */
+/** Whether a row describes a machine without its part number. Leaving it out silently would put a machine at the store that nobody has signed for. */
 const isUnnamed = (row: HTMLElement): boolean =>
   !boxIn(row, 'part').value.trim() && ['description', 'serial'].some(name => boxIn(row, name).value.trim())
 
@@ -180,7 +180,7 @@ async function raiseAgreement(): Promise<void> {
     return { machines, done }
   })
   if ('why' in done) {
-    // What went out without an answer stays as it is until it is known what became of it.
+    // The form is locked while nobody knows whether the agreement was made.
     $('agreeBody').inert = !!done.isUnsure
     if (!done.isUnsure) noteSent('agreements', null)
     drawOld()
@@ -188,7 +188,7 @@ async function raiseAgreement(): Promise<void> {
   }
   noteSent('agreements', null)
   closeModal('mAgree')
-  // Sent again, it answers what others have left of it meanwhile.
+  // Counted from the answer, not the form: after a second press, others may have taken machines off the agreement.
   const on = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreement)
   const fresh = on.filter(({ id }) => machines.some(machine => machine.id === id))
   const off = done.stock.length > 0 ? ` ${fresh.length} off the ${placeNames(done.stock)}.` : ''

@@ -1,4 +1,4 @@
-// The papers of the store's machines, newest first, under the card's tables.
+// The store's loan agreements and return receipts, newest first, below the tables of machines.
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
 import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
 
@@ -15,7 +15,7 @@ function row(kind: Kind, paper: MachinePaper): Markup {
 }
 
 const list = (kind: Kind, heading: string) => {
-  // Its machines were taken off before it went out: nobody ever saw it.
+  // Leaves out an agreement or receipt that lost its machines before anybody signed or printed it.
   const papers = paperOf(kind).filter(paper => machinesIn(kind, paper) || isInked(paper) || paper.printed_at)
   return html`${
     papers.length > 0 &&

@@ -20,7 +20,7 @@ const RET_CONDITIONS = {
 
 const say = (words: string, tone?: 'busy') => tell('returnMsg', words, tone)
 
-/** The receipt's id, made once for each. */
+/** The receipt's id. If the answer was lost, another press makes no second one. */
 let receipt: string
 
 const choices = (name: string, words: Record<string, string>) =>
@@ -58,7 +58,7 @@ async function startReturn(): Promise<void> {
   openModal('mReturn', $('returnPick').querySelector('input')!)
 }
 
-/** As it was ticked and typed, in the order of the list. */
+/** The ticked machines, with what was said about each, in the order of the list. */
 const found = () =>
   [...$('returnPick').querySelectorAll<HTMLElement>('section:has([name=back]:checked)')].map(part => {
     const chosen = (name: string) => part.querySelector<HTMLInputElement>(`[name^="${name}"]:checked`)?.value ?? null
@@ -106,7 +106,7 @@ async function raiseReturn(): Promise<void> {
 export function wireReceipt(): void {
   $('eqReturn').addEventListener('click', () => void pressed('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
-  // What kept it from being raised has had its answer.
+  // The message says what was missing, and somebody is typing it in.
   $('returnBody').addEventListener('input', () => say(''))
   $('returnRaise').addEventListener('click', () => void raiseReturn())
 }

@@ -10,7 +10,7 @@ import { changed, equipment, type Agreement, type Machine, type Receipt } from '
 export type Kind = 'agreement' | 'return'
 export type MachinePaper = Agreement | Receipt
 
-/** What is on the screen. */
+/** The agreement or receipt that is on the screen. */
 export const showing = {
   AGR_SHOWING: null as MachinePaper | null,
   AGR_KIND: 'agreement' as Kind,
@@ -19,13 +19,13 @@ export const showing = {
 export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
 export const paperOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
 
-/** The machines that stand on it. Nobody signs for one as lent that has gone home. */
+/** The machines on an agreement or receipt. An unsigned agreement leaves out those that have been returned: nobody signs for them as lent. */
 export const machinesOn = (kind: Kind, paper: MachinePaper): Machine[] =>
   equipment.EQUIP_ROWS.filter(({ return_id, agreement_id, removed_on }) =>
     kind === 'return' ? return_id === paper.id : agreement_id === paper.id && (isInked(paper) || !removed_on),
   )
 
-/** Signed for on this receipt, and back on another since. */
+/** Machines that were on this receipt when it was signed, and are on a later one now, because their return was undone. */
 export const undoneOn = (paper: MachinePaper): Machine[] =>
   'undone' in paper ? (paper.undone as unknown as Machine[]) : []
 
@@ -36,7 +36,7 @@ const lineOf = (machine: Machine) => ({
   note: machine.removed_note,
 })
 
-/** Draws it as it stands now, and says so. */
+/** Shows an agreement or receipt as it is now, with a message below. */
 export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Promise<void> {
   const { dist, error } = await equipDistributor()
   // Nobody signs for a distributor whose name could not be read.
@@ -48,7 +48,7 @@ export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Pr
   tell('paperMsg', words, 'ok')
   const inked = isInked(paper)
   $('paperClear').hidden = !inked
-  // Whoever reads it may have taken the last machine off it meanwhile.
+  // There is nothing to sign if somebody has taken the last machine off meanwhile.
   $('paperSign').hidden = inked || !machinesOn(kind, paper).length
   assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')
@@ -61,7 +61,7 @@ function closePaper(): void {
   showing.AGR_SHOWING = null
 }
 
-/** What an update of a paper's own row answered takes its place. */
+/** Puts an agreement or receipt, as it was just saved, in the place of the old one. */
 export async function replace(kind: Kind, stands: MachinePaper): Promise<void> {
   const list = paperOf(kind)
   const place = list.findIndex(({ id }) => id === stands.id)
@@ -78,7 +78,7 @@ async function print(): Promise<void> {
   if (!paper) return
   window.print()
   const now = new Date().toISOString()
-  // Printed again, or signed already, it stays as it is.
+  // Only a draft changes. One that is printed again, or signed already, stays as it is.
   const answer = await tableOf(kind)
     .update({ status: 'issued', printed_at: now, updated_at: now })
     .eq('id', paper.id)

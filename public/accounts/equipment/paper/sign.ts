@@ -23,7 +23,7 @@ interface Signing {
   kind: Kind
   paper: MachinePaper
   seen: Partial<Machine>[]
-  /** The moment of the first press: with it the ink is known again after an answer that was lost. */
+  /** When Save was first pressed. If the answer was lost and it is pressed again, the database knows the signature by this. */
   at?: string
 }
 

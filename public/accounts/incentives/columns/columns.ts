@@ -1,4 +1,4 @@
-// The columns of a grid as they are stored. They say what is counted and at which rate, never what was paid: each saved line has its own.
+// The columns of a grid as they are stored. They say what is counted and at which rate, but not what was paid: each saved line keeps its own rate.
 import { REMOVE_AGAIN, saveRows } from '../../../data/index.ts'
 import { client, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -35,7 +35,7 @@ function freeRate(group: Counted, columns = spiff.COLUMNS): number {
   return rate
 }
 
-/** Brings columns as they are stored now to where they stand. What is typed in them stays. */
+/** Replaces columns by what is stored now, each in its place. What is typed in them stays. */
 export async function putColumns(rows: Column[]): Promise<void> {
   const byId = new Map(rows.map(row => [row.id, row]))
   const renewed = (columns: Column[]) => columns.map(column => byId.get(column.id) ?? column)
@@ -46,27 +46,27 @@ export async function putColumns(rows: Column[]): Promise<void> {
 
 type NewColumn = Pick<Column, 'id' | 'staff_group' | 'rate' | 'payout_type' | 'product_id'>
 
-/** Sent again under its id, it is the same column. `isHeard`: there was an answer, whatever it was. */
+/** Adds a column. Sending it again under the same id makes no second one. `isHeard`: whether there was an answer, good or bad. */
 export async function insertColumn({ id: account_id, distributor_id }: Account, values: NewColumn) {
   const { id, staff_group, rate } = values
   const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length
   const row = { ...values, distributor_id, account_id, ord, kind: 'incentive', label: null }
   const answer = await table().insert(row).select()
-  // An earlier press may have landed without an answer.
+  // Perhaps an earlier press was saved without an answer: then the column is found under its id. Otherwise another column has this rate or service.
   const stored = answer.error?.code === '23505' ? await table().select().eq('id', id) : answer
   const column = stored.data?.[0] ?? null
   const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as Counted, rate)
   return { column, why, isHeard: !!answer.status }
 }
 
-/** It stands last in its group. */
+/** Adds the column to the grid, as the last of its group. */
 export function showColumn(column: Column): void {
   const group = column.staff_group as Counted
   spiff.COLUMNS = [...spiff.COLUMNS, column]
   spiff.COLS[group] = [...spiff.COLS[group], column]
 }
 
-/** The id of a column that is being added, by what it is, until an answer comes: pressed again, it is the same one. */
+/** Ids of columns that were sent and not answered yet, by account, group and rate: another press sends the same column again. */
 const adding = new Map<string, string>()
 
 /** Answers the new column's id, or null. */
@@ -107,7 +107,7 @@ export function askToDelete(column: Column): void {
   )
 }
 
-/** As they show here. Answers why they stay, or null. */
+/** Deletes columns, unless somebody has changed them since they were read. Returns why they stay, or null. */
 async function takeOff(columns: Column[]): Promise<string | null> {
   const rows = columns.map(({ id, label, rate }) => ({ key: { id }, now: null, known: { label, rate } }))
   return refusal(await saveRows(client, 'rn_account_spiff_columns', rows, undefined, REMOVE_AGAIN), 0)
@@ -126,7 +126,7 @@ async function deleteColumn(column: Column): Promise<void> {
   tell('spiffMsg', `Removed the ${words} column.`, 'ok')
 }
 
-/** Takes the grid off, so that it is built anew from the price list. */
+/** Deletes the grid's columns, so that it can be built again from the price list. */
 export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return

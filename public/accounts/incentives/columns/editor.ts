@@ -9,9 +9,9 @@ import { spiff, type Column, type Counted } from '../state.ts'
 import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid } from './columns.ts'
 import { saveToken, worthOf } from './tokens.ts'
 
-/** The column that it is open for. */
+/** The column that the form is open for. */
 let target: string | undefined
-/** How that stood as the form was filled. */
+/** That column's name and rate when the form was opened. */
 let opened: Partial<Column> = {}
 
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
@@ -19,14 +19,14 @@ const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 const pop = () => $('spiffPop')
 const headOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
 
-/** The keyboard goes on from the heading, which may have been drawn anew. */
+/** Closes the form. The focus goes back to the heading, which may have been redrawn. */
 function close(): void {
   const heading = headOf(target)
   pop().hidePopover()
   heading?.querySelector('button')?.focus({ preventScroll: true })
 }
 
-/** Below the heading, which makes room for it. */
+/** Places the form below the heading, after scrolling to make room for it. */
 function place(heading: HTMLElement): void {
   scrollAround(heading, Math.max(0, heading.getBoundingClientRect().bottom + pop().offsetHeight + 14 - innerHeight))
   const { left, bottom } = heading.getBoundingClientRect()
@@ -121,7 +121,7 @@ export function wireColumns(): void {
     if (column) askToDelete(column)
   })
   addEventListener('popstate', () => pop().hidePopover())
-  // A tablet may be turned.
+  // The form stays at its heading when a tablet is turned.
   addEventListener('resize', () => {
     const heading = target && headOf(target)
     if (heading) place(heading)

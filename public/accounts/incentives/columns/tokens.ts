@@ -1,4 +1,4 @@
-// What a token is worth at one account. Whoever may not decide that asks the distributor, and the grid goes on paying what is in force.
+// Changes what a token is worth at one account. A login that may not decide this asks the distributor, and the grid goes on paying the old value.
 import { isLive } from '../../../data/index.ts'
 import { client, tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
@@ -9,7 +9,7 @@ import { readAsks, readRates } from '../load.ts'
 import { spiff, type Column, type TokenAsk } from '../state.ts'
 import { columnWith, putColumns, table } from './columns.ts'
 
-/** Reads anew what tokens are worth here and what was asked for. What could not be read stays as it was; answers whether all of it was read. */
+/** Reads again what tokens are worth here, and which changes were requested. What can't be read stays as it was. Returns whether all was read. */
 async function refreshTokens({ account_id, distributor_id }: Column): Promise<boolean> {
   const store = { id: account_id, distributor_id }
   const [rates, columns, asks] = await Promise.all([
@@ -24,14 +24,14 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
   return [rates, columns, asks].every(isLive)
 }
 
-/** The id of an ask that is being sent, by what it asks for: sent again, it is the same one. */
+/** Ids of requests that were sent and not answered yet, by what they ask for: sending one again makes no second one. */
 const ids = new Map<string, string>()
 
 const asks = () => client.from('rn_token_changes')
 const NOBODY_KNOWS = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
 const changed = 'This ask was changed in the meantime. Look at it again.'
 
-/** Answers what to say of it, null where there is nothing to write, or why it failed. */
+/** Requests another value. Returns what to tell the person, or why it failed; null when there is nothing to change. */
 async function ask(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, distributor_id } = column
   const open = spiff.TOKEN_REQ.get(colour!)
@@ -57,18 +57,18 @@ async function ask(column: Column, value: number): Promise<{ said: string } | { 
     const row = { id, distributor_id, account_id, colour: colour!, new_value: value, requested_by: page.ME!.id! }
     const sent = await asks().insert(row).select('id')
     if (sent.status) ids.delete(key)
-    // Either this one has landed before, or a colleague has asked meanwhile.
+    // Either this request was saved before, or a colleague has made one meanwhile: then nothing is found under this id.
     return sent.error?.code === '23505' ? asks().select('id').eq('id', id) : sent
   }
 }
 
-/** Another value, or none at all, in place of the one that was read. */
+/** Changes a request, or withdraws it where `value` is null. It writes nothing if the request was changed or decided since it was read. */
 function amend({ id, new_value }: TokenAsk, value: number | null) {
   const write = value === null ? asks().delete() : asks().update({ new_value: value })
   return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
 }
 
-/** What is asked for a token, or what it is worth. */
+/** The value that was requested for a token, else the one in force. */
 export const worthOf = ({ colour, rate }: Column): number =>
   toCents(Number(spiff.TOKEN_REQ.get(colour!)?.new_value ?? rate))
 
@@ -78,7 +78,7 @@ function standsNow({ colour, rate }: Column): string {
   return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
 }
 
-/** Where somebody else has put another value there meanwhile it fails without a reason. */
+/** Sets the value without asking. `why` is blank where somebody else has changed it meanwhile. */
 async function set(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
   const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
@@ -98,12 +98,12 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
   }
 }
 
-/** Tokens of which nobody knows how they stand, after a write or a reading without an answer, with every value that was seen or typed here. */
+/** Tokens whose value is uncertain because a request got no answer: every value that was seen or typed here, by column. */
 const unsure = new Map<string, number[]>()
 const UNREAD =
   'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
 
-/** Answers why it failed, or null. `filled` is what its box was filled with. */
+/** Saves or requests what was typed. Returns why that failed, or null. `filled`: what the box held when the form was opened. */
 export async function saveToken(column: Column, typed: number | null, filled: number): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column

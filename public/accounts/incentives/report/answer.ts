@@ -1,10 +1,10 @@
-// A question that a report leaves. A key changes a list on its way to another choice, so that only the button beside it acts.
+// A question about a report: a list, and a button that takes what is chosen. The list alone does nothing, because arrow keys change it on the way.
 import { html, type Markup } from '../../../theme/index.ts'
 
 interface Question {
   id: string
   label: string
-  /** Says which row it is about. */
+  /** The data attribute that says which row the question is about. */
   of: Markup
   choice: string | undefined
   options: (readonly [value: string, words: string])[]

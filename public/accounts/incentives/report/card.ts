@@ -10,7 +10,7 @@ import { drawReview, fill, showReview } from './review.ts'
 import { closeSplit, giveOut, openSplit, splitPot, typeShare, type Half } from './split.ts'
 import { answerLine, unplacedSection } from './unplaced.ts'
 
-/** Above the grids, each as long as it holds something. */
+/** What a report puts above the grids, each while it has something to show. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
 const acts: Record<string, () => unknown> = {
@@ -23,17 +23,17 @@ const acts: Record<string, () => unknown> = {
   giveOut,
 }
 
-/** What was pressed is mostly gone afterwards: the next question is there. */
+/** Moves the focus to the next question, because the button that was pressed is mostly gone after an answer. */
 async function goOn(act: unknown): Promise<void> {
   await act
   refocus($('spiffBody').querySelector('.report select') ?? $('spiffDrop'))
 }
 
-/** Whom or what the row asks about. */
+/** The payee, or the line, that a row asks about. */
 const looseAt = ({ loose }: DOMStringMap) => spiff.DMS_LOOSE[Number(loose ?? -1)]
 const unplacedAt = ({ unplaced }: DOMStringMap) => spiff.DMS_UNPLACED[Number(unplaced ?? -1)]
 
-/** A key changes a list on its way to another choice, so that only the button beside it acts. */
+/** Notes what is chosen. Only the button beside the list acts on it, because arrow keys change a list on the way to another option. */
 function chosen({ target }: Event): void {
   const { dataset, value, checked, type } = target as HTMLInputElement
   const payee = looseAt(dataset)

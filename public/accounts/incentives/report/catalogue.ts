@@ -1,4 +1,4 @@
-// What the parts of a report are. Dealers write one part in many ways, with signs, blanks and prefixes of their own.
+// Finds the products that a report names. Dealers write one part in many ways, with signs, blanks and prefixes of their own.
 import type { Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 
@@ -14,7 +14,7 @@ interface Written {
 }
 
 export interface Catalogue {
-  /** The maker whose money a line is; null for the ordinary spiff. */
+  /** The car maker that pays for a line; null for the ordinary spiff. */
   brandOf: (line: Written) => string | null
   /** Null where nothing fits, or several do. */
   productOf: (line: Written) => Product | null
@@ -27,7 +27,7 @@ function brandNamed(name: string): string | null {
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
 }
 
-/** `resolve` knows what a part number means where its signs tell two products apart. */
+/** `resolve` finds a product by its number with all signs, for those that differ only in these. */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
   const holders = new Map<string, Set<Product>>()
   for (const product of products) {

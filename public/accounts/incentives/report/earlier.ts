@@ -1,5 +1,4 @@
-// Whether days of a report's period have been imported before. To import it again after the people were put right is a real need, so that this
-// warns and never blocks.
+// Warns when days of a report's period have been imported before. It never refuses, because a report may be needed again after people were corrected.
 import { client } from '../../../page/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { spiff } from '../state.ts'
@@ -8,7 +7,7 @@ import type { Report } from './read.ts'
 const adds =
   'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
 
-/** Its values are on screen, and wait to be saved. Without a period its file tells. */
+/** Whether the report's counts are on the grid already, and not saved yet. It is found by its period, or by its file where it names none. */
 function isOnGrid({ file, period_start, period_end }: Report): boolean {
   const { REPORT } = spiff
   const [start, end] = [REPORT?.period_start, REPORT?.period_end]
@@ -17,7 +16,7 @@ function isOnGrid({ file, period_start, period_end }: Report): boolean {
     : REPORT?.source_file === file
 }
 
-/** Null where it was not, or nobody can tell. */
+/** The warning; null where nothing was imported before, or nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
   if (isOnGrid(report)) return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${adds}`
   const { period, period_start, period_end } = report

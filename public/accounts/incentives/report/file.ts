@@ -37,7 +37,7 @@ export async function takeReport(file: File): Promise<void> {
   if (!tabs) return refuse('That file could not be read as a workbook.')
   const report = readReport(file.name, tabs)
   if (!report) return refuse('That sheet is empty.')
-  // Nobody fills the grid before they have been told.
+  // Known before the review shows, so that nobody fills the grid without the warning.
   const earlier = await earlierImport(FOR, report)
   await settled()
   if (!isWanted()) return

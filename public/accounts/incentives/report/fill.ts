@@ -1,4 +1,4 @@
-// "Fill the grid".
+// The button "Fill the grid" puts a report's counts into the boxes.
 import { money, toCents } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { changedValues } from '../draft.ts'
@@ -35,7 +35,7 @@ function doneWords({ lines, people, waiting }: Filled, { parts }: Plan): Markup 
   }`
 }
 
-/** Adds to whatever is there. Only the payees whom nobody knows are those of this report. */
+/** Adds the report to what is on the grid. Only the list of unknown payees begins again. */
 export async function fillGrid(report: Report, plan: Plan): Promise<void> {
   const before = spiff.DMS_UNPLACED.length
   const filled = new Set<string>()
@@ -60,7 +60,7 @@ export async function fillGrid(report: Report, plan: Plan): Promise<void> {
     oem: toCents(pot.oem + parts.oem),
     brand: pot.brand ?? parts.brand,
   }
-  // There it is shared out, or said that it was not.
+  // Opens the section of the parts people, where this money is shared out.
   if (parts.spiff || parts.oem) spiff.SECT_OPEN.add('parts')
   const { file: source_file, period_start, period_end } = report
   spiff.REPORT = { source_file, period_start, period_end }

@@ -1,4 +1,4 @@
-// "Who are these?": whom a report pays and nobody here goes by that name. Dealers' systems often know a technician by a number alone.
+// "Who are these?": people whom a report pays, and whose names this account doesn't know. Dealers' systems often know a technician by a number alone.
 import { saveRows } from '../../../data/index.ts'
 import { client, creation, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -51,7 +51,7 @@ export const looseSection = (): Markup | false =>
     </table></div>
   </fieldset>`
 
-/** Somebody new has one id, however often they are sent. */
+/** The id of each new person, so that sending them again adds nobody twice. */
 const ids = new WeakMap<LoosePayee, string>()
 
 async function addPerson(payee: LoosePayee, account_id: string): Promise<Employee | string> {
@@ -74,7 +74,10 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
   return data
 }
 
-/** For the next report. What others have remembered since the page was read stays. Answers why it failed, or null. */
+/**
+ * Saves a report's names for a person, so that the next report is matched by itself. Names that others have added meanwhile stay. Returns why it
+ * failed, or null.
+ */
 async function remember(person: Employee, names: string[]): Promise<string | null> {
   const { data, error } = await table().select('name, dms_aliases').eq('id', person.id).maybeSingle()
   if (error) return error.message
@@ -83,7 +86,7 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
   const known = new Set([...before, data.name, 'part', ''].map(plainName))
   const fresh = [...new Set(names.map(name => name.trim()))].filter(name => !known.has(plainName(name)))
   if (!fresh.length) return null
-  // From now on a workbook leaves this person alone.
+  // "manual": from now on, importing a workbook leaves this person alone.
   const [now, along] = [{ dms_aliases: [...before, ...fresh] }, { source: 'manual' }]
   const row = { key: { id: person.id }, now, known: { dms_aliases: data.dms_aliases }, along }
   const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
@@ -94,7 +97,7 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
   return null
 }
 
-/** One answer at a time for each. */
+/** Payees who are being added as new people: another press does nothing until that has ended. */
 const answered = new WeakSet<LoosePayee>()
 
 async function whoIs(payee: LoosePayee, choice: string, account: string): Promise<Employee | string | undefined> {

@@ -1,4 +1,4 @@
-// Puts what a report says of somebody where a count made at the shelf would stand. The grid pays it at its own rates.
+// Puts a report's counts into the grid, like counts made at the shelf. The grid pays them at its own rates.
 import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, type Product } from '../../state.ts'
@@ -6,7 +6,7 @@ import { oemBrand } from '../makers.ts'
 import { countKey, spiff, valueAt, type Column, type Counted, type Payee, type Pot, type ReportLine } from '../state.ts'
 import { catalogueOf } from './catalogue.ts'
 
-/** As the page has it at this moment. */
+/** The catalogue as the page knows it now. */
 export const catalogue = () => catalogueOf(page.PRODUCTS, resolveProduct)
 
 /** What the account's own price list pays this group for a product; null where that is nothing. */
@@ -31,7 +31,7 @@ function columnFor(group: Counted, product: Product): Column | undefined {
   return columns.find(({ product_id }) => product_id === product.id) ?? columns.find(isBand)
 }
 
-/** Everything adds: the same person may have been counted at the shelf. */
+/** Adds to a count and doesn't replace it: the same person may have been counted at the shelf, too. */
 export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
@@ -48,7 +48,9 @@ export function addPay({ id, name }: Payee, group: Counted, { spiff: ours, oem, 
   })
 }
 
-/** Answers how many lines went into a column. The others wait for an answer: nothing is guessed, and nothing dropped. */
+/**
+ * Puts a person's lines into their columns, and returns how many had one. About the others the rep is asked: nothing is guessed, and nothing dropped.
+ */
 export function place(group: Counted, person: Payee, lines: ReportLine[], { productOf } = catalogue()): number {
   let placed = 0
   for (const line of lines) {

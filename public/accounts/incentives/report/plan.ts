@@ -14,7 +14,7 @@ export interface Payee extends Pot {
   /** What the report itself says they earned. */
   stated: number | null
   person: Employee | null
-  /** By a name that somebody has given them on an earlier report. */
+  /** Whether the person was found by a name that was remembered from an earlier report. */
   isRemembered: boolean
 }
 
@@ -43,7 +43,7 @@ const lineOf = ({ part_no, name, qty, rate, amount }: Sold, { brandOf }: Catalog
   brand: brandOf({ part_no, name }),
 })
 
-/** Ordinary money and a maker's, and the first maker met. */
+/** The lines' money: the ordinary spiff, what car makers pay, and the first of these makers. */
 function potOf(lines: ReportLine[]): Pot {
   const total = (some: ReportLine[]) => toCents(sum(some.map(({ amount }) => amount)))
   return {
@@ -55,7 +55,10 @@ function potOf(lines: ReportLine[]): Pot {
 
 export const plainName = (name: string): string => name.trim().toLowerCase()
 
-/** By name, else by a name or a number that was remembered. Two who fit are no match: one of them would have the other's money. */
+/**
+ * Finds a payee among the account's people: by name, else by a remembered name or number. If two people fit, neither is taken, because one would get
+ * the other's money.
+ */
 function match(name: string, code: string, people: Employee[]): Pick<Payee, 'person' | 'isRemembered'> {
   const goesBy = (given: string) => (person: Employee) =>
     !!given && (person.dms_aliases ?? []).some(alias => plainName(alias) === plainName(given))

@@ -60,7 +60,7 @@ export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string =>
 const isoOf = (month: string, day: string, year: string) =>
   `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
 
-/** Rearranged as text: no time zone can move a day. */
+/** The first and last day of a period. They are rearranged as text, because a time zone could move a `Date` by a day. */
 export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period_end'> {
   const date = String.raw`(\d{1,2})/(\d{1,2})/(\d{4}|\d\d)\b`
   const [, a, b, c, d, e, f] = new RegExp(`${date}\\s*[-–]\\s*${date}`).exec(text) ?? []
@@ -70,7 +70,7 @@ export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period
 
 const named = (tabs: Tab[], isIt: (name: string) => boolean) => tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
 
-/** The name of a file tells the day on which the report was run, so that only its own parameters say what it covers. */
+/** The report's title and period, from its tab "Parameters". The file's name only tells on which day the report was run. */
 function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
   const about = { title: '', period: '' }
   for (const row of named(tabs, name => name === 'parameters')?.rows ?? []) {
@@ -83,7 +83,7 @@ function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
 
 const add = (sums: Map<string, number>, key: string, amount: number) => sums.set(key, (sums.get(key) ?? 0) + amount)
 
-/** Each type against its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
+/** Compares each section with its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
 function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, number>): Map<string, Check> {
   const round = figure === 'qty' ? exactly : toCents
   const mine = new Map<string, number>()
@@ -111,7 +111,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(textIn)
     if (!type) continue
     const note = (written: string) => void unread.push(`row ${i + 2}: ${written}`)
-    // Without its code nobody can tell whose a line is, and without its name it would pass for a sum.
+    // Without the code nobody can tell whose line this is, and without the name it would pass for a subtotal.
     const lost = [row[3], row[5]].find(isBroken)
     if (lost) {
       note(writtenIn(lost))
@@ -122,7 +122,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     if (name) {
       if (qty == null || rate === undefined || paid === undefined) continue
       dealership ||= store
-      // The dealer's system may round, or adjust a line.
+      // The stated amount counts, not quantity times rate: the dealer's system may round, or adjust a line.
       const amount = paid ?? qty * (rate ?? 0)
       lines.push({ type, code, who, part_no, name, qty, rate: rate ?? 0, amount })
     } else if (code) {

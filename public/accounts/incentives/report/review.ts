@@ -12,7 +12,7 @@ export interface Review {
   plan: Plan
   /** The name of the account that it was dropped on. */
   account: string
-  /** That its period was imported before. */
+  /** The warning that days of its period were imported before. */
   earlier: Markup | null
 }
 

@@ -1,4 +1,4 @@
-/** In whole cents; the first share takes what is left, so that the money comes out whole. */
+/** Divides an amount evenly, in whole cents. The first share takes the rest, so that the sum is right. */
 export function evenShares(total: number, people: number): number[] {
   const cents = Math.round(total * 100)
   const share = Math.floor(cents / people)

@@ -1,5 +1,5 @@
-// Money that reaches nobody by itself, shared out: the parts pot among the counter staff, and what a report pays somebody who should not have
-// it among the rest of their group. An even split is only proposed; what is left over or too much is said, never corrected.
+// Shares out money: the parts pot among the counter staff, and what a report pays somebody who should not have it among the rest of their group. Even
+// shares are only proposed. A note says what is left over or too much, and nothing is corrected.
 import { tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
@@ -27,7 +27,7 @@ function evenAmong(payee: LoosePayee): Map<string, Record<Half, number>> {
   return new Map(people.map(({ id }, i) => [id, { spiff: ours![i]!, oem: oem![i]! }]))
 }
 
-/** Also puts an open one back to even shares. */
+/** Opens the form that shares out a payee's money, or puts the open one back to even shares. */
 export async function openSplit(payee = spiff.SPLIT?.payee): Promise<void> {
   if (payee) spiff.SPLIT = { payee, shares: evenAmong(payee) }
   await redraw('card')
@@ -50,7 +50,7 @@ function noteOf({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
     : html`<span class="good">Allocated in full.</span>`
 }
 
-/** A key writes its share and the line below: the box that is typed in stays. */
+/** Notes a share that is typed, and redraws only the note below: the boxes stay, because somebody is typing in one. */
 export function typeShare(person: string, pot: Half, amount: number): void {
   const { SPLIT } = spiff
   if (!SPLIT) return

@@ -13,7 +13,7 @@ import { addCount, addPay, shelfRate } from './place.ts'
 const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
   page.PRODUCTS.find(({ id }) => id === product_id)
 
-/** What a column for it would pay; null where it can have none. One that is hidden stands already. */
+/** What a new column for this product would pay. Null where there can't be one: the product is unknown, or its column exists and is hidden. */
 function rateFor(line: UnplacedLine): number | null {
   const product = productOf(line)
   const isHidden = spiff.COLUMNS.some(
@@ -56,10 +56,10 @@ export const unplacedSection = (): Markup | false =>
     </table></div>
   </fieldset>`
 
-/** A column has one id, however often it is sent. */
+/** The id of each new column, so that sending it again makes none twice. */
 const ids = new WeakMap<UnplacedLine, string>()
 
-/** Every line that waits for this column goes into it, whoever it is for. */
+/** Adds a column for a line's product. All lines of the group for that product go into it, whoever they are for. */
 async function placeInColumn(line: UnplacedLine): Promise<void> {
   const account = accountWith(spiff.FOR)
   const product = productOf(line)
@@ -70,10 +70,10 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   const { group, product_id } = line
   const values = { id, staff_group: group, rate, payout_type: oemBrand(product.oem), product_id }
   const { column, why } = await insertColumn(account, values)
-  // It belongs to the account that it was made for, which shows it at its next reading.
+  // Another account shows by now. The new column shows when its own account is read again.
   if (spiff.FOR !== account.id) return
   if (!column) {
-    // Another line has brought it meanwhile, and taken this one along.
+    // The answer to another line has added the column meanwhile, and this line went into it, too.
     if (!spiff.DMS_UNPLACED.includes(line)) return
     await redraw('card')
     return tell('spiffMsg', why)

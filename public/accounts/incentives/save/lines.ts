@@ -1,4 +1,4 @@
-// What the card holds, as the lines that are paid.
+// Turns what is on the card into the lines of the payout list.
 import { sum, toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {
@@ -27,7 +27,7 @@ export type NewLine = Omit<
   'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'list_week' | 'created_at'
 >
 
-/** An amount with no count behind it; `values` say otherwise. */
+/** A line for an amount without a count. `values` replace what is given here. */
 const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
   id: crypto.randomUUID(),
   employee_id: null,
@@ -79,11 +79,11 @@ function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oe
   ]
 }
 
-/** Under new ids. What is nothing makes no line. */
+/** All lines to pay, each under a new id. An amount of 0 makes none. */
 export function linesNow(): NewLine[] {
   const { shown } = savedLines()
   const before = new Map(shown.map(line => [keyOfLine(line), line]))
-  /** An amount beside what a turned-in week has of it. */
+  /** The amount in a box, less what was turned in of it: those lines stay as they are. */
   const moreAt = (key: string) =>
     toCents(
       valueAt(key) - sum(shown.filter(line => isClaimed(line) && keyOfLine(line) === key).map(({ paid }) => paid)),

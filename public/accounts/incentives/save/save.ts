@@ -30,12 +30,13 @@ type Saved = Week & { moved: boolean; elsewhere?: Line[] }
 const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
-/** Lines of an earlier grid that somebody wants to keep are asked about once. */
+/** Lines of an earlier grid that somebody has chosen to keep. They are not asked about again. */
 const asked = new Set<string>()
 
 /**
- * Whoever is counted on a grid that was built anew would be paid for the old one as well. While a column stands that is older than a line, only the
- * line's own has been removed, and what was earned there is no longer counted anywhere else. Null: nothing is saved.
+ * After a grid was built again, people on it would also be paid for their lines of the old one: asks whether to take those off. A line belongs to an
+ * old grid when every column is newer than the line. Otherwise only its own column was removed, and its money is counted nowhere else. Returns the
+ * lines to take off; null when nothing is to be saved.
  */
 async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   const people = new Set(now.map(({ employee_id }) => employee_id))
@@ -59,7 +60,7 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   return answer === 'off' ? old : answer && []
 }
 
-/** Money of a commission report that is nobody's yet is left out of a save, and never without a word. */
+/** Asks before a save leaves out money of a commission report that nobody has been given yet. */
 async function agreesToLeaveOut(): Promise<boolean> {
   const { DMS_UNPLACED: unplaced, DMS_LOOSE: loose } = spiff
   if (unplaced.length) {
@@ -83,13 +84,13 @@ async function agreesToLeaveOut(): Promise<boolean> {
   })
 }
 
-/** After a save without an answer nobody knows what stands there. */
+/** Asks before a save empties the week. `lines`: how many are deleted; null where nobody knows, after a save without an answer. */
 const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean> =>
   rnConfirm(
     `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} ${lines === 1 ? 'comes' : 'come'} off the payout list.`,
   )
 
-/** A correction by hand leaves on record which report the week came from: the same one again would pay it twice. */
+/** Which report the week came from. A correction by hand keeps that, or nobody would notice when the same report is paid again. */
 function source(): Partial<Run> {
   const { REPORT, DMS_ENTRY, RUNS } = spiff
   const [run] = RUNS
@@ -109,14 +110,17 @@ function forget(): void {
   window.rnPaintSaves?.()
 }
 
-/** The week as others have left it, with what was typed here on top, less what is paid in another week by now. Answers what has to be said of that. */
+/**
+ * Shows the week as somebody else has saved it, with what was typed here on top, less what is paid in another week now. Returns what to tell the
+ * person about that.
+ */
 async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   takePaidOff([...week.lines, ...elsewhere])
   const paid = textsOf(elsewhere)
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
   const typed = unsaved()
   const lefts = typed.filter(key => paid.has(key)).map(leftOf)
-  // Nothing left is an empty box, also where the week still holds a part of it.
+  // With nothing left the box reads 0, even where the week still holds a part of it.
   const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
   const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
   const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
@@ -129,7 +133,7 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   return [
     lefts.some(left => left > 0) ? ' Only what is missing there is still counted here.' : '',
     lefts.some(left => left < 0) ? ' Less was typed here: correct it in that week.' : '',
-    // Moved and saved again there, it has other ids: nobody can tell that from a week that was cleared.
+    // A count that was moved to another week, and saved again there, has a new id. It can't be told from one that was deleted.
     corrected.some(key => !spiff.BASE.has(key))
       ? ' Some of what was corrected here is gone from this week: see whether another one pays it.'
       : '',
@@ -151,7 +155,7 @@ function clearedWords(gone: number | null, left: number): string {
   return left ? `${cleared} — ${left} from an earlier save that the grid cannot show ${were} kept.` : `${cleared}.`
 }
 
-/** Answers whether it has landed. */
+/** Saves the week on screen. Returns whether that has worked. */
 async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
   const { SHOWN_WEEK: week, LINES } = spiff
@@ -175,7 +179,7 @@ async function saveWeek(): Promise<boolean> {
     return !spiff.DIRTY
   } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
 
-  // What was said of the last save is no word on this one.
+  // The message of the last save is not about this one.
   say('')
   spiff.SENT = [...earlier, ids(lines)]
   writeDraft()
@@ -216,7 +220,7 @@ async function saveWeek(): Promise<boolean> {
   takeSaved(saved, atSave)
   sayDone()
   await refresh(account)
-  // The card was drawn anew, and its total written over it.
+  // `refresh` has redrawn the card, and its total has replaced the message.
   sayDone()
   return true
 }
@@ -224,13 +228,16 @@ async function saveWeek(): Promise<boolean> {
 let saving: Promise<boolean> | null = null
 const begin = () =>
   (saving ??= settled()
-    // What stands in the boxes until then may belong to another week.
+    // Waits for a reading that is under way: until it ends, the boxes may belong to another week.
     .then(() => busyWith(saveWeek()))
     .finally(() => {
       saving = null
     }))
 
-/** One at a time. Whoever comes second hears what became of the first, and saves what was typed since. Answers whether all is saved. */
+/**
+ * Saves the counts, one save at a time. A second press waits for the first save, and then saves what was typed since. Returns whether everything is
+ * saved.
+ */
 export async function saveCounts(): Promise<boolean> {
   const isSecond = !!saving
   const landed = await begin()

@@ -1,4 +1,4 @@
-// The week ending that the card is about. What is typed belongs to the week on screen, whatever the box says.
+// Changes the week that the card shows. What is typed belongs to the week on screen, whatever date is in the box.
 import { boxOf, tell, whenDated } from '../../../page/index.ts'
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
@@ -10,7 +10,7 @@ import { load } from '../load.ts'
 import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
 
-/** Whether the week on screen may go. While that is asked, the box says where a save writes. */
+/** Whether the week on screen may be left. While the person is asked, the date box names that week again, because a save would write there. */
 async function mayLeave(shown: string): Promise<boolean> {
   boxOf('spiffWeek').value = shown
   const what = `the incentive counts for the week ending ${usDay(shown)}`
@@ -41,7 +41,7 @@ async function showTyped(): Promise<void> {
 export function wireSaving(): void {
   whenDated('spiffWeek', () => void showTyped())
   $('spiffSave').addEventListener('click', event => {
-    // The card's head opens and shuts it.
+    // The button is in the card's head, where a press would also open or shut the card.
     event.stopPropagation()
     void saveCounts()
   })
