@@ -1,4 +1,4 @@
-// From the person who has signed in to the territory's list, or to the document that the address names.
+// Opens the page for the person who has signed in: with the list of the territory, or with the document that the address names.
 import { isForReps, isOthers, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
@@ -8,7 +8,7 @@ import { loadLetterhead } from './letterhead.ts'
 import { listRead, load } from './list/read.ts'
 import { page, show } from './state.ts'
 
-/** Without its territories nobody can say whose documents these are. */
+/** Without the territories, nobody can say whose documents to list. The page says so, and loads again when the signal is back. */
 function startLater(why: string): void {
   $('listEmpty').hidden = false
   $('listEmpty').textContent = `Could not load: ${why}`
@@ -19,12 +19,13 @@ function startLater(why: string): void {
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!isForReps(role, html`Invoices are for reps and distributor admins. ${yourLogin(role)}`)) return
-  // Pressed in time; how long the reading takes is not the person's doing. Asking spends the offer, also for somebody who only passes by.
+  // Undo is offered for a short time only. It is checked before anything is read, because a slow line is not the rep's fault. `rnUndoTake` also ends
+  // the offer, so that it works once.
   const undo = rnParam('undo')
   const mayUndo = !!undo && rnUndoTake(undo)
   const wanted = rnParam('t') ?? territory_id
   const letterhead = distributor_id && loadLetterhead(distributor_id)
-  // The address names a territory before anybody knows whether it is one.
+  // The list is requested before it is known whether the address names a real territory.
   if (wanted) listRead.begin(wanted)
   const isBarred = wanted ? isOthers(wanted, me) : false
   const document = rnParam('i')

@@ -3,7 +3,7 @@ import { rnSetWeekEnd } from '../session/index.ts'
 import { say } from './doc/open.ts'
 import { changed, page } from './state.ts'
 
-/** What could not be read keeps its last state, and is read again when something answers. */
+/** Reads the letterhead and the distributor's rules. What can't be read stays as it was, and is read again when the signal is back. */
 export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => {
   const isKnown = page.DIST.isUnread === false
   page.DIST = { ...page.DIST, ...dist, isUnread: !!error && !isKnown }
@@ -12,7 +12,7 @@ export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => 
   return !error
 })
 
-/** Paper is printed, signed and mailed only as it is on file. */
+/** Whether the letterhead is known; if not, it is read again. Without it no paper is printed, signed or mailed. */
 export async function isHeaded(): Promise<boolean> {
   if (page.DIST.isUnread) await loadLetterhead(page.ME!.distributor_id!)
   if (page.DIST.isUnread)

@@ -7,7 +7,7 @@ import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 export type Doc = Row<'rn_invoices'>
 export type Line = Row<'rn_invoice_lines'>
 
-/** What the list draws. The ink stays behind: it is heavy, and nothing here shows it. */
+/** The columns that the list shows. Signatures are left out, because they are large. */
 export const LIST_COLUMNS = `id, document_no, kind, status, doc_date, created_at, week_ending, territory_id, account_id, account_name,
   invoice_total, line_count, unpriced_lines, visit_id, signed_at, signed_on_paper, delivered_at`
 
@@ -32,16 +32,16 @@ export type ListRow = Pick<
   | 'delivered_at'
 >
 
-/** The address of a call to go back into; no other page is one. */
+/** The address if it leads back to a call on the Visits page, else null. */
 const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
 
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
-  /** Somebody else covers it: its documents are not to be seen. */
+  /** Another rep covers the territory: this login can't see its documents. */
   IS_OTHERS: false,
   ROWS: [] as ListRow[],
-  /** Why these rows could not be read anew; they are those of the last time. */
+  /** Why the list could not be read again; `ROWS` are then those of the last time. */
   UNREAD: '',
   /** The letterhead, and the distributor's rules beside it. */
   DIST: {} as Distributor,
@@ -49,16 +49,16 @@ export const page = {
   /** The document on screen; nothing while the list shows. */
   SHOWING: null as (Doc & PaidWith) | null,
   LINES: [] as Line[],
-  /** All that was read with it, as it was read. */
+  /** The answer that the document came with: it also has the call's other documents, the store and what is missing on the van. */
   PAPER: null as PaperView | null,
   /** The list's groups that somebody has opened. */
   OPEN: new Set<string>(),
 
-  /** The document that the address named as the page was loaded, and its call once it is known. */
+  /** The document that the address named when the page was loaded, and the id of its call once that is known. */
   ARRIVED_I: rnParam('i'),
   ARRIVED_VISIT_ID: undefined as string | null | undefined,
   ARRIVED_VISIT: visitPage(rnParam('v')),
-  /** The way back to where the call began belongs to that document, and is spent once the list was shown. */
+  /** Only that document has a way back to where the call was opened from. After the list was shown, it has none either. */
   ORIGIN_SPENT: false,
 }
 
@@ -68,7 +68,7 @@ export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'w
 /** The list or one document. */
 export const { show } = views<'list' | 'doc'>()
 
-/** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
+/** What may change. `list`: its rows. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
 
 /** The week that a document is booked in. */

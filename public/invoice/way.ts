@@ -1,4 +1,4 @@
-// The ways out: into the call that the paper was raised on, to where that call began, or to the list.
+// The ways to leave a document: into its call, to where that call was opened from, or to the list.
 import { rnCompleted, rnPushView, rnReturnTo, rnReturnUrl, rnVoid } from '../session/index.ts'
 import { counted } from '../theme/index.ts'
 import { readCall } from './doc/call.ts'
@@ -16,7 +16,7 @@ export function toList(): void {
   closeDoc()
 }
 
-/** `message` is said where the person comes to; on the list whoever goes there says it. */
+/** `message` shows on the page that this leads to. If that is the list, the caller has to show it there. */
 export function backToList(message?: string): void {
   const origin = originUrl()
   if (origin) rnReturnTo(origin, message)

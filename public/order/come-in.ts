@@ -1,4 +1,4 @@
-// From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
+// Opens the page for the person who has signed in, and builds the order at once.
 import { client, noAccess, readTerritories, readWarehouse, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'
@@ -37,14 +37,14 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
       'Not this login',
     )
   }
-  // Without one of them an order would be short, or too long.
+  // Without the territories the order would be too short, and without the warehouse too long.
   const unread = territories.error ?? warehouse.error
   if (unread) return startLater('the territories and the warehouse', unread.message)
   assign(page, { TERRS: territories.data!, WH: warehouse.data, WEEKS: weeks() })
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()
   describe()
-  // What waits to arrive stands above the order, and must not push it down from under a finger.
+  // The orders that are still to arrive show above this one. It waits for them, so that it doesn't move down under a finger.
   const opened = loadOpen().finally(() => {
     $('orderCard').hidden = false
   })

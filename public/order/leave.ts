@@ -1,4 +1,4 @@
-// What somebody has made of the order stands nowhere but here until it is placed.
+// Asks before somebody leaves an order that isn't placed: its typed quantities are kept nowhere else.
 import { guard } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -6,7 +6,7 @@ import { page } from './state.ts'
 export const typedLines = (): string =>
   JSON.stringify(page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]))
 
-/** What was typed of the order that was placed last. */
+/** The typed quantities of the order that was placed last. */
 let placed = typedLines()
 export const settle = (typed: string): void => {
   placed = typed

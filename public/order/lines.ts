@@ -1,4 +1,5 @@
-// What the warehouse has to buy: what every territory lacks and every approved special order, less what it holds for nobody.
+// Computes what the warehouse has to buy: what every territory lacks, and every approved special order, less the stock that isn't set aside for
+// anybody.
 import { exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, type Pasted } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
@@ -27,25 +28,25 @@ export interface OrderLine {
   key: string
   part_no: string
   description: string
-  /** Units a case, where anybody knows. */
+  /** The units in a case; null where that isn't known. */
   cq: number | null
   oem: boolean
   /** Where it is going: a week and a territory, with the units. */
   terr: Map<string, number>
-  /** What each week adds. */
+  /** The units that each of the three weeks adds. */
   wk: [number, number, number]
-  /** What all three come to. That is less than their sum where a call moves. */
+  /** The units for all three weeks. That is less than the sum of `wk` where a call moves. */
   horizon: number
-  /** Approved ones alone; the list beside it has those that wait for approval, too, and those that have arrived. */
+  /** The units of approved special orders. `specials` also has those that wait for approval and those that have arrived. */
   special: number
-  /** On the shelf for special orders that are still to ride. */
+  /** The units in the warehouse that are set aside for special orders, until a load takes them. */
   aside: number
   specials: Special[]
-  /** On the warehouse's shelf; null where nobody has ever counted it. */
+  /** The units in the warehouse; null where nobody has ever counted them. */
   wh: number | null
   need: number
   suggested: number
-  /** Somebody has decided on the quantity. */
+  /** Somebody has typed the quantity. */
   own: boolean
   /** The quantity as its box has it; blank is nothing. */
   order: string
@@ -55,7 +56,7 @@ export interface Asked {
   /** Each territory with its demand through the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
   specials: Special[]
-  /** By the parts' keys. */
+  /** What the warehouse holds, by the parts' keys. */
   shelf: Map<string, number>
   /** All of it could be read. */
   isWhole: boolean
@@ -69,7 +70,7 @@ export function casesUp(qty: number, caseQty: number | null): number {
   return Math.ceil(qty / size) * size
 }
 
-/** The van covers the open orders first, and only what is left of it the calls ahead. */
+/** What a territory lacks of a part. Its van serves the open orders first, and the calls ahead with what is left. */
 function lacking({ committed, forecast, on_hand }: Demand): number {
   const have = Math.max(0, on_hand)
   return Math.max(0, committed - have) + Math.max(0, forecast - Math.max(0, have - committed))
@@ -81,7 +82,7 @@ export const partOf = ({ product_id, part_no }: Special): string =>
 
 const byPart = new Intl.Collator('en', { numeric: true })
 
-/** The lines of the order. A quantity that somebody has typed stays as long as anybody waits for the part, or nobody can say. */
+/** The lines of the order. A typed quantity stays as long as somebody needs the part, or not everything could be read. */
 export function orderLines(
   { territories, specials, shelf, isWhole }: Asked,
   weeks: Week[],
@@ -139,7 +140,7 @@ export function orderLines(
 
   const mine = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
-    // Where nobody has counted, nothing tells that it is missing.
+    // Where nobody has counted a part, it isn't known to be missing, so nothing is added for the units set aside.
     const free = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
     line.need = exactly(Math.max(0, line.horizon + line.special - free))
     line.suggested = casesUp(line.need, line.cq)
@@ -151,10 +152,10 @@ export function orderLines(
     .sort((a, b) => byPart.compare(a.part_no, b.part_no))
 }
 
-/** Of the quantity, to the hundredth. */
+/** How many cases a quantity makes, to the hundredth. */
 export const casesIn = (qty: number, size: number): number => Number((qty / size).toFixed(2))
 
-/** For a spreadsheet, or an e-mail to the supplier. A part number without its zeros would be another part's. */
+/** The order for a spreadsheet, or for an e-mail to the supplier. Part numbers are text: without its leading zeros, one would be another part's. */
 export function orderRows(lines: OrderLine[]): Pasted[][] {
   const rows = lines.map(line => {
     const qty = ordered(line)

@@ -9,12 +9,12 @@ import { page } from './state.ts'
 import { totals } from './table.ts'
 import { loadOpen } from './waiting.ts'
 
-/** The name of this login's placing, while nobody has heard what became of it. */
+/** The name under which `unheard` keeps an order of this login that got no answer. */
 const act = () => `order ${page.ME!.id}`
 
 const unitsOf = (lines: { qty: number }[]) => tidy(exactly(lines.reduce((sum, { qty }) => sum + qty, 0)))
 
-/** What is to be bought by now, as the database takes it. */
+/** The lines to buy, as the database takes them. */
 const toBuy = () =>
   page.LINES.filter(line => ordered(line) > 0).map(line => ({
     part_no: line.part_no,
@@ -23,7 +23,7 @@ const toBuy = () =>
   }))
 
 function placed(how: string, lines: { qty: number }[], riding: string[], remark = ''): void {
-  // They are bought now, also for whoever places a second order from the same table.
+  // These special orders are bought now. A second order from the same table must not buy them again.
   page.SOS = page.SOS.filter(({ id }) => !riding.includes(id))
   tell(
     'orderMsg',
@@ -35,7 +35,10 @@ function placed(how: string, lines: { qty: number }[], riding: string[], remark 
   void loadOpen()
 }
 
-/** Whether a press that had no answer has landed after all, or nobody can say. Tells what became of it, also after a reload and in another tab. */
+/**
+ * Finds out what happened to an earlier press without an answer, even after a reload or in another tab, and says it. Answers true if that order was
+ * placed, or if nobody can tell: then no other is placed now.
+ */
 async function isSettled(): Promise<boolean> {
   const id = unheard.id(act())
   if (!id) return false
@@ -64,7 +67,7 @@ async function isSettled(): Promise<boolean> {
 
 async function place(): Promise<void> {
   if (await isSettled()) return
-  // A suggestion may land while the question stands: what is placed is what it asked about.
+  // Taken before the question: the lines may change while it is open, but what it asked about is what is placed.
   const [lines, typed] = [toBuy(), typedLines()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
   const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special)))).map(

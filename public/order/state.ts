@@ -7,26 +7,26 @@ import { weeks } from './weeks.ts'
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as { id: string; name: string }[],
-  /** None may be set up. */
+  /** Null where none is set up. */
   WH: null as { id: string; name: string } | null,
   WEEKS: weeks(),
 
-  /** By part number. */
+  /** Sorted by part number. */
   LINES: [] as OrderLine[],
   /** The special orders that were read with them, less those placed since. */
   SOS: [] as Special[],
-  /** How generously the lines were reckoned. */
+  /** The name of the padding that the lines were computed with. */
   STOP: '',
   /** What the warehouse holds could not be read. */
   noShelf: false,
-  /** Everything that they rest on could be read; null before the first time. */
+  /** Everything that the lines are computed from could be read; null before the first time. */
   isWhole: null as boolean | null,
   isPlacing: false,
   /** The orders that are known to be on their way; null before they could be read. */
   WAITING: null as string[] | null,
 }
 
-/** Home and its requests are none of theirs. */
+/** Whether this login works in the warehouse. It then has no Home page, and no requests to approve. */
 export const isOfBuilding = (): boolean => ['warehouse_manager', 'driver'].includes(page.ME?.role ?? '')
 
 export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

@@ -25,7 +25,7 @@ async function read() {
   off.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, ahead] = [pctNow(), weeks()]
-  // Without a plan nobody would be expected to need anything.
+  // Without a plan of the calls ahead, nobody would seem to need anything.
   await Promise.all(page.TERRS.map(({ id }) => planAhead(id)))
   const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {
@@ -81,7 +81,7 @@ function outcome({ stop, ahead, territories, specials }: Read): string {
     `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
   if (!waiting) return said
   const [is, it, joins] = waiting === 1 ? ['request is', 'it', 'it joins'] : ['requests are', 'them', 'they join']
-  // Whose page it isn't can't go there.
+  // The warehouse's logins can't approve requests themselves.
   const approve = isOfBuilding() ? `your distributor admin approves ${it}` : `approve ${it} on Home › Requests`
   return `${said} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
 }
@@ -89,7 +89,7 @@ function outcome({ stop, ahead, territories, specials }: Read): string {
 const ask = newest(read, answer => {
   const { stop, ahead, territories, specials, shelf, noShelf } = answer
   const unread = failures(answer)
-  // Nobody has said anything: what stands there is better than nothing.
+  // No territory has answered: the old lines are better than none.
   if (unread && page.LINES.length && territories.every(({ isLost }) => isLost)) return tell('orderMsg', unread.trim())
   // What was typed while this was under way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
@@ -110,7 +110,7 @@ export const suggest = (): Promise<void> => whileOff([$<HTMLButtonElement>('orde
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
-  // An empty order waits for the button, unless it is just being built.
+  // Another padding builds the order again. An empty order waits for the button, unless it is just being built.
   wirePadding(() => {
     if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
   })

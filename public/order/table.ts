@@ -5,10 +5,10 @@ import { $, draw, html, type Markup } from '../theme/index.ts'
 import { casesIn, ordered, type OrderLine, type Special } from './lines.ts'
 import { page } from './state.ts'
 
-/** Parts that show where they are going. */
+/** The parts whose list of territories and weeks is open. */
 export const OPENWHY = new Set<string>()
 
-/** To the tenth; nothing for nothing. */
+/** To the tenth; blank for 0. */
 const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
 
 function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
@@ -48,7 +48,10 @@ const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`
 
-/** What an approved special order waits for may be on the warehouse's books, while a pulled load still has it there. */
+/**
+ * Says that nothing has to be ordered. Approved special orders may wait all the same: while a pulled load hasn't left, its goods still count as
+ * stock.
+ */
 function nothing(): string {
   const waiting = page.SOS.filter(({ status }) => status === 'approved').length
   return `Nothing to order: no territory load needs more than it has for the next three weeks, and ${
@@ -69,7 +72,7 @@ export function render(): void {
   drawRows($('orderRows'), html`${shown.map(row)}`)
   rnKeypad.claim($('orderRows'))
   $('orderTable').hidden = !page.LINES.length
-  // Where something could not be read, the message line says so, and nobody knows that nothing is needed.
+  // Not if something could not be read: the message line says so, and the order may only seem to be empty.
   $('orderEmpty').hidden = page.LINES.length > 0 || !page.isWhole
   $('orderEmpty').textContent = nothing()
   totals()
@@ -88,7 +91,7 @@ export function totals(): void {
 export const rowOf = ({ key }: OrderLine): HTMLElement | null =>
   $('orderRows').querySelector(`[data-id="${CSS.escape(key)}"]`)
 
-/** What follows a quantity while it is being typed. The arrow that was pressed stays under the finger and the key. */
+/** Draws what depends on a quantity while that is being typed. A button that was just pressed keeps the focus. */
 export function paintLine(line: OrderLine): void {
   const cell = rowOf(line)?.querySelector('.case')
   if (cell) {

@@ -11,14 +11,14 @@ const lineAt = (target: EventTarget | null): OrderLine | undefined => {
   return page.LINES.find(line => line.key === key)
 }
 
-/** Gone until the next suggestion. */
+/** Takes a line off the order, until the next press on Suggest. */
 function drop(line: OrderLine): void {
   keepOff(line.key)
   page.LINES = page.LINES.filter(other => other !== line)
   render()
 }
 
-/** Not before the box is left: zero may be the beginning of something. */
+/** A line of 0 is taken off only when its box is left: the 0 may be the beginning of another number. */
 function left(box: HTMLInputElement): void {
   const line = lineAt(box)
   if (line && !ordered(line)) drop(line)

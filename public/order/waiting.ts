@@ -1,4 +1,4 @@
-// What was ordered and has not come yet.
+// Lists the stock orders that are placed and haven't arrived.
 import { client, newest, readStockOrders, tell, type StockOrder } from '../page/index.ts'
 import { tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
@@ -13,7 +13,7 @@ const moment = (instant: string) =>
     minute: '2-digit',
   })
 
-/** Who placed them. They are told apart from their profiles: a login may place orders whose profile this one can't read. */
+/** The names of those who placed the orders, by their ids. They aren't read from profiles, because this login may not see everybody's. */
 const names = new Map<string, string | null>()
 
 const nameOf = (id: string | null) => (id && !names.has(id) ? '' : names.get(id ?? '') || '—')
@@ -25,7 +25,7 @@ const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrd
 let waiting: StockOrder[] = []
 const drawRows = () => draw($('openRows'), html`${waiting.map(row)}`)
 
-/** The card has its height before the names are there. */
+/** Names come after the rest of the card, and don't change its height. */
 async function addNames(): Promise<void> {
   const placers = [...new Set(waiting.flatMap(({ created_by }) => created_by ?? []))].filter(id => !names.has(id))
   if (!placers.length) return
@@ -36,7 +36,7 @@ async function addNames(): Promise<void> {
 
 export const loadOpen = newest(readStockOrders, ({ orders, error }) => {
   tell('openMsg', error ? `Could not read the orders: ${error.message}` : '')
-  // What was read before is better than half of it.
+  // After an error the old list stays: the new one lacks something.
   if (!error) {
     waiting = orders
     page.WAITING = orders.map(({ id }) => id)

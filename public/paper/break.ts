@@ -1,17 +1,17 @@
-// Where a long document goes on on the next sheet, alike on every printer and in a PDF. What goes on stands in a table of its own: an iPad neither
-// repeats what heads a table nor begins a sheet within one.
+// Breaks long documents into sheets, at the same places on every printer and in a PDF. Each sheet gets a table of its own, because an iPad neither
+// begins a page within a table nor repeats its head.
 import { assign, element, html, isApple } from '../theme/index.ts'
 import { joinWording, lastOf, piecesOf, readOn, readOnLike, wordingOf } from './wording.ts'
 
-/** What a sheet holds within its margins, in pixels; a little less, for fractions. */
+/** The room on a sheet within its margins, in pixels; a little less, because browsers round. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
 
-/** So many of the last goods stay with totals and signature. */
+/** How many of the last lines stay on one sheet with the totals and the signature. */
 const together = 3
 
 const tablesOf = (sheet: Element) => [...sheet.querySelectorAll<HTMLTableElement>('.lines')]
 
-/** The goods from this one on get a table of their own, under the same head. */
+/** Moves this row and all below it into a table of their own, under the same head. */
 function goOn(row: Element): HTMLTableElement {
   const table = row.closest('table')!
   const next = table.cloneNode() as HTMLTableElement
@@ -22,7 +22,7 @@ function goOn(row: Element): HTMLTableElement {
   return next
 }
 
-/** One table and one wording again, as they were drawn. */
+/** Undoes all breaks: the lines are in one table again, and the wording of an agreement is in one piece. */
 function join(sheet: Element): void {
   joinWording(sheet)
   const [first, ...more] = tablesOf(sheet)
@@ -33,7 +33,7 @@ function join(sheet: Element): void {
   }
 }
 
-/** Goods stand in the same columns on all sheets. */
+/** Fixes the widths of the columns, so that they are the same on all sheets. */
 function holdColumns({ tHead, offsetWidth }: HTMLTableElement): void {
   const cells = [...tHead!.rows[tHead!.rows.length - 1]!.cells]
   const shares = cells.map(cell => (cell.offsetWidth / offsetWidth) * 100)
@@ -54,11 +54,11 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
     const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > holds
     delete dataset.sheets
     if (!isOver(sheet)) continue
-    // The line that says so takes its room, too.
+    // Set before anything is measured, because the line "Sheet: 1 of 2" takes room as well.
     dataset.sheets = '1 of 2'
     holdColumns(table)
     let count = 1
-    /** What is over goes on on the next sheet. From `end` on all stays together, down to `last`. */
+    /** Begins a new sheet at each part that doesn't fit on the last one. Everything from `end` to `last` stays together. */
     const breakBefore = <Part extends Element>(
       parts: Part[],
       end: Part,
@@ -83,7 +83,7 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
   stage.remove()
 }
 
-/** Breaks the sheets that a page shows, as they will stand on paper. */
+/** Breaks the documents that a page shows, as they will be printed. */
 export function breakShown(sheets: Element[]): void {
   // An iPad prints within margins of its own, and takes the window's height for the paper's.
   if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')

@@ -1,4 +1,4 @@
-// What a sheet is drawn from: rows of the database, or records with the same columns.
+// What paper is drawn from: rows of the database, or records with the same columns.
 
 import type { PayMethod } from '../session/index.ts'
 
@@ -41,7 +41,7 @@ export interface PaperDocument {
   /** The wording that was agreed to, as it stood that day. */
   terms_title?: Text
   terms_body?: Text
-  /** Absent where nobody asked, or nothing answered: that is not "none". */
+  /** Missing where payments weren't read. That doesn't mean that there are none. */
   payments?: PaperPayment[]
   pay_method?: PayMethod
 }

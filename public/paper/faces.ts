@@ -1,11 +1,11 @@
-// One sheet, six faces. What they differ in beyond words stands with the block that it concerns.
+// The kinds of documents that a sheet can show, with their titles. How else they differ is in the files that draw the parts of a sheet.
 import type { PaperDocument, PaperOptions } from './document.ts'
 
 export interface Face {
   name: 'invoice' | 'slip' | 'credit' | 'order' | 'agreement' | 'return'
   title: string
   isPriced: boolean
-  /** Credits are kept negative, so that every sum nets, and print positive. */
+  /** Credit memos are stored with negative amounts, so that totals come out right, and printed with positive ones. */
   sign: 1 | -1
 }
 
@@ -20,7 +20,7 @@ export function faceOf({ kind }: PaperDocument, { order, priceless }: PaperOptio
   const { name, title } = order
     ? { name: 'order' as const, title: order.heading }
     : (byKind[kind ?? ''] ?? { name: 'invoice', title: 'INVOICE' })
-  // The manufacturer bills what is on a slip.
+  // A slip has no prices, because the manufacturer bills its goods.
   return { name, title, isPriced: !priceless && name !== 'slip' && name !== 'order', sign: name === 'credit' ? -1 : 1 }
 }
 

@@ -1,4 +1,4 @@
-// What the lines come to, and what of it is paid.
+// The totals below the lines, and what was paid.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine } from './document.ts'
 import type { Face } from './faces.ts'
@@ -10,7 +10,7 @@ const row = (label: string, amount: number) =>
 const totals = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
 
 export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: Face): Markup | false {
-  // A machine that comes home is not billed.
+  // A machine that comes back is not billed.
   if (!isPriced || name === 'return') return false
   const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign
   return html`<table class="foot"><tbody>${
@@ -24,7 +24,7 @@ function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Marku
   return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`
 }
 
-/** An account on terms shows nothing here unless money was in fact taken. */
+/** What was paid, and the balance that is due. For a store on terms nothing shows, unless it has paid. */
 function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
   if (!payments || (!payments.length && (!pay_method || pay_method === 'net30'))) return false
   const paid = payments.reduce((sum, { amount }) => sum + figure(amount), 0)

@@ -1,11 +1,11 @@
-// What stands at the top of every sheet, in the look that the distributor chose.
+// Draws the top of every sheet, in the look that the distributor has chosen.
 import { html, type Markup } from '../theme/index.ts'
 
 type Text = string | null | undefined
 
 export interface Letterhead {
   name?: Text
-  /** Nobody knows what is on file. */
+  /** The letterhead could not be read. */
   isUnread?: boolean
   legal_name?: Text
   address?: Text
@@ -35,14 +35,13 @@ const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => h
 export interface Head {
   title: string
   supplier?: Markup | false
-  /** Label and value, in turn. */
   fields: [label: string, value: unknown][]
   parties: Markup[]
 }
 
 export const sheetClass = (): string => (window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet')
 
-/** A whole sheet: what each has at its top, then what it is about. */
+/** A whole sheet: the letterhead and the fields at its top, then `content`. */
 export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterhead, content: Markup): Markup => html`
   <div class="${sheetClass()} t-${templateOf(dist)}">
     ${header(title, dist)}
@@ -55,7 +54,7 @@ export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterh
     ${content}
   </div>`
 
-/** A number as on a typewriter; one that is missing says so. */
+/** A number in a typewriter font. Without one, `missing` is printed in its place. */
 export const mono = (value: Text, missing = ''): Markup =>
   value || !missing ? html`<span class="mono">${value}</span>` : gap(missing)
 
@@ -76,7 +75,7 @@ function header(title: string, dist: Letterhead): Markup {
   </div>`
 }
 
-/** Whom to pay, beside the logo where the look has it there. */
+/** The name and address to pay to. In the classic look the logo is beside them. */
 function remitTo(dist: Letterhead): Markup {
   const { name, legal_name, address, city, state, postal_code, phone } = dist
   const missing = dist.isUnread

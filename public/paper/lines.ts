@@ -1,4 +1,4 @@
-// What the paper is about: its lines, in the columns of its face.
+// Draws the lines of a document. Each kind of document has its own columns.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperLine } from './document.ts'
 import type { Face } from './faces.ts'
@@ -83,7 +83,7 @@ const collected: Column[] = [
   },
 ]
 
-/** Unanswered is not the same as nothing missing. */
+/** Says whether all fittings came back with a machine. "Not said" isn't the same as nothing missing. */
 function fittings({ fittings_complete: complete, fittings_missing: missing }: PaperLine): unknown {
   if (complete) return 'All there'
   return complete === false ? `Missing${missing ? `: ${missing}` : ' some'}` : faint('not said')

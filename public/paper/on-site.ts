@@ -1,4 +1,4 @@
-// What is checked once a year at each store: which of the machines on loan are really there.
+// The list for the yearly check of each store: which machines on loan are really there.
 import { html, type Markup } from '../theme/index.ts'
 import { cityLine, framed, gap, legalName, mono, party, type Letterhead } from './letterhead.ts'
 import { rnpDate, rnpMoney } from './words.ts'
@@ -7,14 +7,14 @@ type Text = string | null | undefined
 
 export interface OnSite {
   territory: string
-  /** The store's. */
+  /** The store's name. */
   name: string
   account_no?: Text
   address?: Text
   city?: Text
   state?: Text
   postal_code?: Text
-  /** What they cost together. */
+  /** What all its machines cost together. */
   cost: number
   machines: {
     part_no: string

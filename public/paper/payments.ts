@@ -1,4 +1,4 @@
-// How a document was paid, or how its account pays: read beforehand, because drawing reads nothing.
+// Reads how documents were paid, or how their stores pay. This has to be done before they are drawn, because drawing reads nothing.
 import { lots, type Client } from '../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
 import type { PaperPayment } from './document.ts'
@@ -14,7 +14,7 @@ export interface PaidWith {
   payments?: PaperPayment[]
 }
 
-/** What was said at the counter beats the account's terms. */
+/** What the store has said when it signed comes before its usual way to pay. */
 export const paidWith = (
   { paid_by }: Pick<Payable, 'paid_by'>,
   way: PayMethod = 'net30',

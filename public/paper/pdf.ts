@@ -3,7 +3,7 @@ import { element, html, type Markup } from '../theme/index.ts'
 import { breakSheets } from './break.ts'
 import { rnPaperStyle } from './style.ts'
 
-/** The PDF maker's load: large, and only wanted once somebody mails paper. */
+/** The loading of the PDF library. It is large, so it begins only when somebody mails paper. */
 let RN_PDF_LIB: Promise<void> | null = null
 
 export function rnPdfLib(): Promise<void> {
@@ -21,12 +21,15 @@ export function rnPdfLib(): Promise<void> {
   }))
 }
 
-/** The picture is taken of a copy of the whole page, and a long list behind the paper would take longer than the paper. */
+/**
+ * What the library leaves out. It copies the whole page to take a picture of the paper, and copying a long list would take longer than the paper
+ * itself.
+ */
 const ignoreElements = (one: Element) => one.parentElement === document.body && !one.matches('.html2pdf__overlay')
 
 const settings = {
   margin: 0.45,
-  // A window width has no place here: it would blank the picture.
+  // Don't add `windowWidth`: the picture would be blank.
   html2canvas: { scale: 2, useCORS: true, backgroundColor: '#ffffff', logging: false, ignoreElements },
   image: { type: 'jpeg', quality: 0.95 },
   jsPDF: { unit: 'in', format: 'letter', orientation: 'portrait' },
@@ -37,7 +40,7 @@ const settings = {
   },
 } as const
 
-/** One document a page, in this order. */
+/** Makes one PDF of several documents. Each begins on a new page. */
 export async function rnPaperPdf(sheets: Markup[], name = 'Fieldhand.pdf'): Promise<File> {
   rnPaperStyle()
   await rnPdfLib()

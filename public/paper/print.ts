@@ -1,14 +1,14 @@
-// Printing a page that shows sheets prints the sheets alone, whatever else it holds.
+// When a page that shows documents is printed, only these are on the paper, whatever else the page shows.
 import { afterPrint } from '../theme/index.ts'
 import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
-/** Takes the marks off at the next tap, while there are any. */
+/** Removes the marks at the next tap. Null when there are none. */
 let unmark: (() => void) | null = null
 
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 
-/** What lies over a page prints empty from an iPad once the page behind is scrolled. A copy of it stands on the page itself, for paper alone. */
+/** An iPad prints a dialog empty when the page behind it is scrolled. So its content is copied onto the page itself, where it shows on paper only. */
 function layDown(): void {
   const over = document.querySelector('.rnPrintSheet > dialog.rnSheetHost[open]')
   if (!over) return
@@ -19,11 +19,14 @@ function layDown(): void {
   afterPrint(() => copy.remove())
 }
 
-/** Marks the way down to every sheet on the screen. The marks have to outlive the call: a tablet lays the page out again while it prints. */
+/**
+ * Marks all elements that contain a document on the screen, so that the others can be hidden on paper. Answers whether there were any. The marks stay
+ * after this has returned, because a tablet lays out the page again while it prints.
+ */
 export function rnPrintPrep(): boolean {
   const { body } = document
   for (const copy of document.querySelectorAll('.rnLaidDown')) copy.remove()
-  // A PDF in the making stands on the page, too, unseen.
+  // A PDF that is being made is on the page as well, but hidden.
   const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
   breakShown(all)
   layDown()
@@ -40,7 +43,10 @@ export function rnPrintPrep(): boolean {
   return true
 }
 
-/** The marks of a page may be made anew before it has printed. */
+/**
+ * The Android app never says that it has printed, so the next tap or key removes the marks. In the first second that may be the press on Print
+ * itself.
+ */
 function clearLater(): void {
   const since = Date.now()
   const clear = () => {

@@ -1,4 +1,4 @@
-// Every sheet but the receipt, top to bottom.
+// Draws every kind of document but the receipt, from top to bottom.
 import { rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine, PaperOptions } from './document.ts'
@@ -32,7 +32,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
   )
 }
 
-/** What is drawn before the goods are handed over carries the day that the handover will write. */
+/** The date on the paper. Before a delivery is handed over that is today, because the handover will write its own day. */
 export const rnPaperDate = ({ status, delivered_at, voided_at, doc_date }: PaperDocument): string =>
   status === 'ordered' && !delivered_at && !voided_at ? rnToday() : (doc_date ?? '')
 
@@ -73,7 +73,7 @@ function partiesOf(inv: PaperDocument, face: Face): Markup[] {
     inv.bill_to_address,
     cityLine(inv.bill_to_city, inv.bill_to_state, inv.bill_to_postal_code),
   ]
-  // Machines go to the shop that signs for them.
+  // An agreement or return names one party only: the shop that signs for the machines.
   if (isEquipment(face)) return [party(face.name === 'agreement' ? 'Equipment placed with' : 'Collected from', payer)]
   const store = [
     inv.ship_to_name,

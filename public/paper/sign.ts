@@ -21,7 +21,7 @@ export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Mar
     <div>Delivered by: ${inv.delivered_by_name}</div>
   </div>`
 
-/** The distributor's officer signs with a pen: nobody's ink on the screen stands for theirs. */
+/** Papers on machines are signed by both sides. The distributor signs with a pen, so there is only a line for that. */
 function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup {
   const isLoan = name === 'agreement'
   return html`<div class="sign both">

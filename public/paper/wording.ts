@@ -1,12 +1,12 @@
-// Where the wording of an agreement goes on on the next sheet, under the name of its document. On the screen it reads on as it was typed.
+// Breaks the wording of a long agreement into sheets, each under the name of the document. On the screen it is in one piece, as it was typed.
 import { assign, element, html } from '../theme/index.ts'
 
-/** What was typed in one go and is taller than that goes on wherever it wraps. So much of the end stays with the signatures. */
+/** In pixels. A paragraph that is taller than `tall` may be broken at any word. The last `together` pixels stay with the signatures. */
 const [tall, together] = [120, 50]
 
 export const wordingOf = (sheet: Element) => sheet.querySelector<HTMLElement>('.agreement')
 
-/** What matches becomes an element of its own; the text stays. */
+/** Puts each match into an element of its own, whose place can be measured. The text stays the same. */
 function cut(text: Element, piece: RegExp): HTMLElement[] {
   const parts = text.textContent
     .split(piece)
@@ -15,7 +15,7 @@ function cut(text: Element, piece: RegExp): HTMLElement[] {
   return parts.filter(part => typeof part !== 'string')
 }
 
-/** Where it may go on: with each line that was typed. */
+/** The pieces at which a new sheet may begin: typed lines, or the words of a tall one. */
 export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
   cut(wording.lastElementChild!, /(.+)/).flatMap(line => {
     if (line.offsetHeight <= tall) return line
@@ -29,7 +29,7 @@ export const lastOf = (wording: HTMLElement, pieces: HTMLElement[]): HTMLElement
   return pieces.find(piece => piece.getBoundingClientRect().top > bottom - together) ?? pieces.at(-1)!
 }
 
-/** From this piece on it stands on the next sheet. The heading goes with the first, and the blank lines before any other are none there. */
+/** Begins a new sheet at this piece. The heading goes along with the first piece. Blank lines before any other piece don't show on the new sheet. */
 export function readOn(piece: HTMLElement, isFirst: boolean): Element {
   const wording = piece.closest('.agreement')!
   const name = wording.parentElement!.querySelector('.again td')!.cloneNode(true)
@@ -42,14 +42,14 @@ export function readOn(piece: HTMLElement, isFirst: boolean): Element {
   return again
 }
 
-/** The wording that a page shows goes on where this one does. */
+/** Breaks the wording on the page like that of `broken`, a copy that was measured. */
 export function readOnLike(shown: Element, broken: Element): void {
   const wording = wordingOf(broken)
   for (const name of wording?.querySelectorAll('.again > span') ?? []) name.className = 'onPaper'
   if (wording) wordingOf(shown)!.replaceWith(wording)
 }
 
-/** As it was drawn. */
+/** Undoes the breaks. */
 export function joinWording(sheet: Element): void {
   const wording = wordingOf(sheet)
   if (!wording) return

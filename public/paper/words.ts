@@ -3,7 +3,7 @@ import { money, PAY_WAYS, type PayWay } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
 
-/** What is no number counts as nothing. */
+/** Anything that isn't a number counts as 0. */
 export const figure = (value: Figure): number => Number(value) || 0
 
 export const rnpMoney = (amount: Figure): string => money(amount)

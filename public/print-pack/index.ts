@@ -51,7 +51,8 @@ async function show(ids: string[], distributor: string): Promise<void> {
     tell('msg', html`<span class="gold">The letterhead could not be read: ${error}</span>`)
   } else {
     tell('msg', `${counted(sheets.length, 'document')}, one per page.`, 'ok')
-    // The button that led here said Print. A sheet that is still being laid out would be split over two pages.
+    // Prints by itself, because the button that led here said Print. It waits a moment: a sheet that is still being laid out would be split over two
+    // pages.
     setTimeout(() => window.print(), 400)
   }
 }

@@ -1,4 +1,4 @@
-// The documents of a pack, as the check-in sheet hands them over and as they are on file.
+// Reads the documents that the check-in sheet has handed over to be printed.
 import { lots, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
@@ -12,14 +12,14 @@ interface Pack {
   label?: string
 }
 
-/** Spent at once: a pack that outlived its reading would print a week that has changed since. */
+/** Takes over what is to be printed, and deletes it from the device: read a second time, it would print a week that may have changed. */
 export function takePack(): Partial<Pack> {
   const pack = parsed<Partial<Pack>>(device.read('rn.printPack'))
   device.remove('rn.printPack')
   return pack ?? {}
 }
 
-/** Only documents with all their lines: half a document would pass for a whole one. */
+/** Reads some of the documents. Without all lines there are none: half a document would pass for a whole one. */
 async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines: Row<'rn_invoice_lines'>[] }[]> {
   const [docs, lines] = await Promise.all([
     client.from('rn_invoices').select('*').in('id', ids),
@@ -29,14 +29,14 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines:
   return docs.data.map(doc => ({ doc, lines: lines.data.filter(({ invoice_id }) => invoice_id === doc.id) }))
 }
 
-/** Who has handed them over: often somebody whose profile this login can't read. */
+/** The names of those who have handed the documents over, by their ids. Often this login can't read their profiles. */
 async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null, string | null>> {
   const ids = [...new Set(docs.flatMap(({ delivered_by }) => delivered_by ?? []))]
   const names = await Promise.all(ids.map(id => client.rpc('rn_person_name', { p_id: id }, { get: true })))
   return new Map(ids.map((id, i) => [id, names[i]!.data]))
 }
 
-/** The sheets that could be made, in the pack's order. */
+/** The printed sheets, in the order of `ids`, without those that could not be read. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
   const read = (await Promise.all(lots(ids).map(readLot))).flat()
   const docs = read.map(({ doc }) => doc)

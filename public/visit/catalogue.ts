@@ -1,4 +1,4 @@
-// What the catalogue knows of a part, whatever its spelling.
+// Looks up parts in the catalogue, however their numbers are spelled.
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, rnCanonOfDevice, rnCanonRow, rnKeyOf, rnLoadCanon, rnRenewCanon } from '../session/index.ts'
 import { rnRested } from '../theme/index.ts'
@@ -11,12 +11,12 @@ export const caseOf = ({ part_no }: Part): number | null => Number(rnCanonRow(pa
 export const isOem = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.oem
 export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.special_order
 
-/** One read for all who ask; after a failed one the next asks again. */
+/** The one read of the catalogue, which all callers share. Null again after a read that failed, so that the next caller repeats it. */
 let reading: Promise<unknown> | null = null
 export const loadCanon = (): Promise<unknown> => (reading ??= read())
 
 async function read(): Promise<void> {
-  // It hardly ever changes, and a sheet is waited for.
+  // The device's copy is good enough: the catalogue hardly ever changes, and the rep is waiting for a sheet. It is renewed when nothing else loads.
   if (await rnCanonOfDevice(client)) return void rnRested().then(renew)
   const rows = await rnLoadCanon(client)
   if (rows.length) void changed('catalogue')
@@ -29,7 +29,7 @@ async function renew(): Promise<void> {
   if (isAnother === null) reading = null
 }
 
-/** Why no part can be looked up, when that is not the part's fault; asks for the catalogue once more. */
+/** Says that the catalogue could not be read, and reads it again. Null when it is there: then a part that isn't found is really unknown. */
 export function unreadWords(): string | null {
   if (RN_CANON_ROWS) return null
   void loadCanon()

@@ -1,4 +1,4 @@
-// A call that two have saved without knowing of each other: which figures the other one had.
+// Two people may save the same call without knowing of each other, or one person on two devices. Each is told which figures the other one had.
 import { rnClashes, toldAs, type Clash, type ClashingCall } from '../data/index.ts'
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -7,13 +7,14 @@ import { page } from './state.ts'
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   const isSent = stands === sent
   const other = (isSent ? met : sent) ?? 'none'
-  // Whoever is told of what was met had saved that; whoever has just sent theirs had not.
+  // Whether the figure that gives way is the reader's own. With `to`, the reader is the one whose save was there first; else the one who has just
+  // saved.
   const isOwn = isSent === !!to
   const whose = by === null ? (isOwn ? 'here' : 'elsewhere') : `${isOwn ? 'you' : by} had`
   return `${toldAs.get(of)} ${stands ?? 'none'} (${whose} ${other})`
 }
 
-/** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … It follows other words. */
+/** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … Begins with a space, because it follows other words. */
 export function metWords(clashes: Clash[] = []): string {
   if (!clashes.length) return ''
   const { by } = clashes[0]!
@@ -22,10 +23,10 @@ export function metWords(clashes: Clash[] = []): string {
   return ` ${by === null ? 'You have saved this call elsewhere, too' : `${by} has saved this call, too`} — ${figures}.`
 }
 
-/** What somebody else's save has met of this login's, until it was read. */
+/** The clashes in a call's `unread` that this login has still to be told of. */
 export const toldOf = (unread: unknown): Clash[] => ((unread ?? []) as Clash[]).filter(({ to }) => to === page.ME?.id)
 
-/** All that is still to be read, from the device and from the list. */
+/** All clashes that this login hasn't read yet: those noted on this device, and those that came with the list of calls. */
 export function unreadClashes(): ClashingCall[] {
   const told = [...page.VISITS_BY.values()].flat().map(visit => ({ ...visit, clashes: toldOf(visit.unread) }))
   return [...rnClashes.all(), ...told.filter(({ clashes }) => clashes.length)]

@@ -1,4 +1,4 @@
-// From the person who has signed in to the territory's list, or to the store that the address names.
+// Opens the page for the person who has signed in: with the list of the territory, or with the store that the address names.
 import { client, isForReps, isOthers, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { html, rnRested } from '../theme/index.ts'
@@ -17,14 +17,14 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!isForReps(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
   const want = rnParam('t') ?? territory_id ?? null
-  // In the order in which they are waited for: a weak line takes a few at a time.
+  // These requests leave in the order in which their answers are needed, because a weak line carries only a few at a time.
   const territories = Promise.resolve(readTerritories())
   const a = rnParam('a')
   const fresh = rnParam('new') === '1'
   if (want && a && !fresh) void beginSheet(a)
   if (want) beginList(want, !!a)
   const week = rnLoadWeekEnd(client, distributor_id)
-  // They hardly ever change, and a sheet is waited for.
+  // For a sheet, the device's copy of the rules is good enough: they hardly ever change, and the rep is waiting. They are renewed below.
   const rules = want ? loadRules(want, { fromDevice: !!a }) : null
   void loadCanon()
   const isBarred = want ? isOthers(want, me) : false
@@ -36,7 +36,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   void rules?.then(loadStock)
   void rnRested().then(() => (a ? renewRules(id) : loadVanRules(id)))
   await Promise.all([loadStores(!a), loadHeld(), rules, week])
-  // Asked for once: at the next reload it would throw away what was typed since.
+  // Takes `new` off the address: at the next reload it would begin another call, and what was typed on this one would be thrown away.
   if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
   if (accountWith(a)) {
     void rnRested().then(loadMarks).then(renderPick)

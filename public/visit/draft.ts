@@ -1,5 +1,5 @@
-// What was typed and never saved. A draft is a save that was not sent: it is laid onto its call as one that comes late, and where nothing changes
-// by that, nothing of it is left to offer.
+// Drafts: what a rep has typed on a call and never saved, kept on the device. A draft has the form of a save. When its call is opened again, it is
+// merged into it as a late save would be, and dropped if it changes nothing.
 import {
   figuresOf,
   laidOntoNewer,
@@ -22,13 +22,13 @@ const prefix = 'rn.draft.'
 const keyFor = (account: string) => prefix + account
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
-/** A store has one on each device. */
+/** The draft of a store. A device keeps one for each. */
 export function draftOf(account: string): VisitJob | null {
   const draft = parsed<Partial<VisitJob>>(device.read(keyFor(account)))
   return draft?.head ? (draft as VisitJob) : null
 }
 
-/** Counts that were typed here and never saved, at stores that have left the list since: no sheet brings them back. */
+/** Drafts with counts at stores that are no longer on the list. Their sheets can't be opened, so the list shows these drafts itself. */
 export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
   device
     .keys()
@@ -43,14 +43,16 @@ export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
     )
 
 let DRAFT_T: number | undefined
-/** Off while a call is being opened: its boxes are filled by the page then. */
+/** Whether typing writes a draft. Not while a call is being opened: the page fills the boxes itself then. */
 let DRAFT_ARMED = false
-/** The draft that this sheet has written or brought back, and how the sheet read then: the store's may be another tab's. */
+/** The draft that this sheet has written or restored, and how the sheet read at that time. The draft on the device may be another tab's. */
 let DRAFT_OWN: { at: string; sheet: string; text: string } | null = null
-/** How the sheet read when it was last filled or saved. */
+/** The sheet (`sheetSnapshot`) as it was last opened or saved. */
 let SHEET_SAVED: string | null = null
 
-/** What a rep can change here. The marks that the page sets for itself are left out: a value typed back is no change. */
+/**
+ * All that a rep can change on the sheet, as text to compare. Marks like `edited` are left out: a figure typed back to its old value is no change.
+ */
 export const sheetSnapshot = (): string =>
   JSON.stringify([
     boxOf('visitDate').value,
@@ -63,10 +65,10 @@ export const markSheetSaved = (as = sheetSnapshot()): void => {
   SHEET_SAVED = as
 }
 export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
-/** Only what is on screen counts: what was left for the list is in the draft. */
+/** Whether unsaved work is on screen. A sheet that was left for the list doesn't count: its changes are in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
-/** Unless another one has taken its place. */
+/** Deletes the store's draft that was written at `at`, unless another one has replaced it. */
 function drop(account: string, at: string | undefined): void {
   const draft = draftOf(account)
   if (draft && momentOf(draft) === at) device.remove(keyFor(account))
@@ -78,11 +80,12 @@ function write(): void {
   DRAFT_T = undefined
   void changed('work')
   const visit = page.VISIT
-  // Not the page's account: that may be another one by now, whose calls somebody looks through.
+  // Not `page.ACCOUNT`: the rep may be looking at the past calls of another store.
   const account = accountWith(visit?.account_id)
   if (!visit || !account) return
   if (!sheetChanged()) return drop(account.id, DRAFT_OWN?.at)
-  // A box that is left is no typing: yesterday's counts stay yesterday's, and what another tab has saved since stays as it is.
+  // If nothing was typed since the last draft, that one keeps its time. With a new time, yesterday's counts would pass for today's, and older
+  // figures would replace those that another tab has saved since.
   const sheet = sheetSnapshot()
   if (DRAFT_OWN?.sheet === sheet && device.holds(keyFor(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
@@ -100,25 +103,31 @@ function sayKept(isKept: boolean): void {
   else if ($(line).textContent === FULL) tell(line, '')
 }
 
-/** After each change that somebody makes. What is only drawn writes nothing: its call may be over. */
+/** To be called after each change by the rep, but not when the page only draws the sheet: the call may be over. */
 export function draftSave(): void {
   if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)
   DRAFT_T = window.setTimeout(write, 250)
 }
 
-/** Writes at once what waits to be written. Answers when that was typed which a save takes along now. */
+/** Writes the draft at once if that is still due. Answers its time, by which `settleDraft` finds it after a save; undefined if there is no draft. */
 export function draftFlush(): string | undefined {
   if (DRAFT_T !== undefined) write()
   return DRAFT_OWN?.at
 }
 
-/** Whoever leaves without saving is promised it, though another tab has thrown it away or put its own there. */
+/**
+ * Writes this sheet's draft again when the rep leaves without saving. The question has promised to keep it, and another tab may have deleted or
+ * replaced it.
+ */
 export function draftKeep(): void {
   if (DRAFT_OWN && page.VISIT) device.write(keyFor(page.VISIT.account_id), DRAFT_OWN.text)
 }
 
-/** Whether somebody has typed what is not saved. The sheet also changes when the page learns what its store has turned down elsewhere. */
+/**
+ * Whether the rep has typed something that isn't saved. `sheetChanged` can't tell: the page itself changes the sheet when the store has turned
+ * down goods elsewhere.
+ */
 export const isTyped = (): boolean => draftFlush() !== undefined
 
 export function armDraft(on: boolean): void {
@@ -135,18 +144,18 @@ export function draftClear(account: string): void {
   device.remove(keyFor(account))
 }
 
-/** What was typed on a call goes along when that was merged into another one. */
+/** Whether a draft belongs to this call, or to one that was merged into it. */
 export const isOf = ({ head }: VisitJob, { id, merged }: Pick<Visit, 'id' | 'merged'>): boolean =>
   head.id === id || !!merged?.includes(head.id)
 
-/** The call is gone, and what was typed on it. */
+/** Deletes the draft of a call that is over or was discarded. */
 export function dropDraft(account: string, id: string): void {
   draftFlush()
   const draft = draftOf(account)
   if (draft && isOf(draft, { id })) device.remove(keyFor(account))
 }
 
-/** After a save that took along what had been typed by `taken`. What was typed since stays. */
+/** After a save: deletes the draft of the time `taken`, which the save has sent. What was typed since becomes a new draft. */
 export function settleDraft(visit: Visit, taken: string | undefined): void {
   drop(visit.account_id, taken)
   if (page.VISIT === visit) write()
@@ -154,14 +163,14 @@ export function settleDraft(visit: Visit, taken: string | undefined): void {
 
 export interface Restored {
   lines: Line[]
-  /** How many of them are not as the call has them. */
+  /** How many parts the draft changes on the call. */
   n: number
   at: string
   date: string
   isOld: boolean
 }
 
-/** What a sheet shows of each part: of one that stands there under two spellings both lines. */
+/** What the lines show of each part, as text to compare. A part that is listed under two spellings has both lines in it. */
 function shownOf(lines: Line[]): Map<string, string> {
   const parts = new Map<string, string>()
   for (const line of lines) {
@@ -178,17 +187,17 @@ function differing(one: Line[], other: Line[]): number {
   return [...new Set([...those.keys(), ...these.keys()])].filter(key => those.get(key) !== these.get(key)).length
 }
 
-/** Lays a draft onto its call, which `lines` show as it stands. Null when all of it is there. */
+/** Merges a draft into its call, whose lines without the draft are `lines`. Null when the draft changes nothing. */
 export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?: VisitJob): Restored | null {
   const { account_id, known } = visit
-  // Counts that were never saved are those of their day. Notes alone are for whichever call comes next.
+  // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
-  // As the sheet shows it by now: without what its store has turned down since.
+  // Where `takeOff` has reduced an order because the store has turned goods down, the reduced one counts: it is the last of the possible figures.
   const rows = known!.rows.map(row => ({ ...row, ordered: possible(row.ordered).at(-1) }))
   const stands = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
   const job = laidOntoNewer(held ? withShelf(typed, held) : withoutGone(typed), stands)
-  // Of two stock levels the one that was saved last is on the shelf.
+  // Stock levels in the draft that are older than those on the shelf are dropped.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = job.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
   const laid = linesOfJob(account_id, { ...job, parRows })
@@ -200,13 +209,13 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
     return null
   }
   assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
-  // A save of it may be under way.
+  // The new call keeps the id that the draft was written with: a save under it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
   const day = rnToday(momentOf(draft))
   return { lines: laid, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
 }
 
-/** What came back is unsaved, whatever its boxes say. */
+/** Notes that the sheet shows a restored draft. It counts as unsaved work until the next save, even without another change. */
 export function markRestored({ at }: Restored): void {
   const text = device.read(keyFor(page.VISIT!.account_id)) ?? ''
   DRAFT_OWN = { at, sheet: sheetSnapshot(), text }

@@ -36,19 +36,19 @@ async function save(): Promise<void> {
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true, tells: true }))
   if (!saved || saved.isHeld) return
-  // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile, here or elsewhere, is not to be opened any more.
+  // After a save the sheet is opened again, but not if the rep has typed on or left it, or if the call was finished here or elsewhere.
   const isOver = !visit?.id || statusHere({ id: visit.id, status: visit.status }) !== 'open'
   if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readBehind(visit!)
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
-  // The list is drawn on the way back to it.
+  // The list is only read here. It is drawn when the rep goes back to it.
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadList() })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
 }
 
-/** Without signal it comes back with the list. */
+/** Notes that the rep has read a call's clashes. Without signal the server doesn't learn it, and they show again with the next list. */
 async function readClashes(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
@@ -74,7 +74,7 @@ function pickClick(event: Event): void {
     rnFixedPaper.seen(doc)
     const isNews = NEWS.some(({ id }) => id === doc)
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    // The line may be dead.
+    // Without an answer the document opens after a moment all the same.
     void inTime(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { fresh: true })
   else {
@@ -90,7 +90,7 @@ function pastClick({ target }: Event): void {
   else void viewVisit(row.dataset.visit!)
 }
 
-/** The catalogue and the van were not to be read before. */
+/** When the signal is back: reads the catalogue and the van's stock, and the rules if they could not be read before. */
 async function catchUp(): Promise<void> {
   if (!areRulesRead() && page.TERR) await renewRules(page.TERR.id)
   await showStock()
@@ -105,7 +105,7 @@ async function showStock(): Promise<void> {
   totals()
 }
 
-/** What the page knows by parts was found under other names. */
+/** Runs when the catalogue has come or changed. Parts may have other keys now, so everything that the page keeps by part is read again. */
 async function nameAnew(): Promise<void> {
   forgetPrices()
   const van = page.AVAIL.size ? loadStock() : null
@@ -122,9 +122,9 @@ async function nameAnew(): Promise<void> {
 function followAddress(): void {
   const a = rnParam('a')
   if (isShowing('sheet') && !page.READONLY && a === page.ACCOUNT?.id) return
-  // What was typed is in the draft.
+  // Unsaved work goes into the draft before another view opens.
   draftFlush()
-  // Of several open calls the one that showed there.
+  // If the store has several open calls, the last one on screen opens again.
   const resumes = page.VISIT?.account_id === a ? page.VISIT?.id : null
   if (accountWith(a)) void openAccount(a!, { fromHistory: true, resumes })
   else showPick()
@@ -157,11 +157,11 @@ export function wireEvents(): void {
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
     const gone = detail?.discarded
-    // What the count changed of the shelf shows on this sheet alone by now: it is no longer taken for sent.
+    // The held count of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
     if (gone?.kind === 'visit-save' && page.VISIT?.known && gone.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined
   })
-  // Other tabs send what this one only has open, and leave what is in somebody's hands.
+  // Other tabs send held work of a store that is only open here, but not while the rep is typing or a customer is signing.
   whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id

@@ -16,7 +16,7 @@ export const mdOf = (date: string | null | undefined): string =>
 
 /** 9/23 */
 export const shortDate = (date: string): string => `${Number(date.slice(5, 7))}/${Number(date.slice(8, 10))}`
-/** The day that it was here: an evening is the next day elsewhere. */
+/** The day of a moment in this device's time zone. In UTC an evening is the next day already. */
 export const shortWhen = (instant: string | null): string => (instant ? shortDate(rnToday(instant)) : '')
 
 /** 09/08, 3:20 PM */
@@ -26,7 +26,7 @@ export function clockOf(instant: string | number | null | undefined): string {
     ? ''
     : time.toLocaleString('en-US', { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' })
 }
-/** Now, unless another device's clock is ahead of this one: what is older than the save on file counts for nothing. */
+/** The time for a new save: now, or just after the last save if another device's clock was ahead. An older time would be ignored. */
 export const laterThan = (saved: string | null | undefined): string =>
   new Date(Math.max(rnTrueNow(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 /** 3:20 PM */

@@ -1,4 +1,4 @@
-// An account's past calls: what each counted and ordered, and the last note that somebody left.
+// A store's past calls: what each counted and ordered, and the last note.
 import { lots, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, assign, device } from '../theme/index.ts'
@@ -15,13 +15,13 @@ interface History {
   past: PastVisit[]
   total: number
   by: typeof page.HISTORY
-  /** Anything was there to answer. */
+  /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
 }
 
 export const totalOf = (visits: PastVisit[]): number => visits[0]?.calls ?? visits.length
 
-/** An account's calls, newest first: those that the list knows, unless somebody wants all of them. */
+/** A store's calls, newest first. The list knows the latest ones; `all` reads the rest, too. */
 export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTORY_STEP): Promise<PastVisit[]> {
   const isListed = page.VISITS_LOADED && !!accountWith(account)
   const known = (isListed && page.VISITS_BY.get(account)) || []
@@ -37,15 +37,19 @@ export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTO
 const together = (one: number | null, other: number | null): number | null =>
   one === null || other === null ? (one ?? other) : one + other
 
-/** What stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. */
+/**
+ * Reads the past calls that show beside the lines of a sheet, without the sheet's own call (`except`). `warm.ts` sends the same requests ahead, so
+ * that the device's copy can answer them without signal.
+ */
 export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
-  // Beside a second call the one in progress shows, too. Its lines are asked for as its own sheet does, and the others as beside that sheet.
+  // On the sheet of a second call, the first one shows as well, though it is still open. It is read by itself, so that all requests are the same as
+  // for the sheet of the first one, and the device's copy can answer them.
   const open = others.find(({ status }) => status === 'open')
   const steps = lots(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const begun = open && readLines(open.id)
-  // Step by step, so that whoever asks for more or fewer asks for the first ones as ever.
+  // In steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
   const answers = await Promise.all(
     steps.map(some =>
       rnFetchAll(() =>
@@ -62,7 +66,7 @@ export async function readHistory(account: string, except: string | null): Promi
   const failed = answers.findIndex(({ error }) => error)
   const read: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
   const shown = new Set(steps.slice(0, read.length).flat())
-  // Parts go by the catalogue's spelling.
+  // `keyOf` needs the catalogue.
   const [lines] = await Promise.all([begun, loadCanon()])
   if (lines && !lines.error) {
     read.push(lines)
@@ -77,9 +81,9 @@ export async function readHistory(account: string, except: string | null): Promi
     const key = keyOf(part_no)
     const slots = by.get(key) ?? past.map(() => null)
     const slot = (slots[place] ??= { counted: null, ordered: null })
-    // One product may stand there under two spellings.
+    // A call may list one part under two spellings: both lines are added up.
     slot.counted = together(slot.counted, counted)
-    // What never went was never sold either.
+    // `delivered` is only there where it differs from the order: what was never delivered was not sold.
     slot.ordered = together(slot.ordered, delivered ?? ordered)
     by.set(key, slots)
   }
@@ -96,7 +100,7 @@ export const keepHistory = ({ past, total, by }: History): void =>
 
 let asked = 0
 
-/** Of two loadings the one that was asked for last stays. Answers what it read. */
+/** Reads a store's past calls onto `page`, unless others were asked for since. Answers them. */
 export async function loadHistory(account: string, except: string | null): Promise<History> {
   const mine = ++asked
   const history = await readHistory(account, except)
@@ -104,14 +108,14 @@ export async function loadHistory(account: string, except: string | null): Promi
   return history
 }
 
-/** Answers false when they could not be read: what stands beside the lines stays then. */
+/** Shows more past calls, or fewer, by `step`. Answers false when they could not be read: then the columns stay as they were. */
 export async function showMoreHistory(step: number): Promise<boolean> {
   const { ACCOUNT, VISIT, HISTORY_DEPTH } = page
   const mine = ++asked
   page.HISTORY_DEPTH = Math.max(HISTORY_STEP, HISTORY_DEPTH + step)
-  // Saved since it was opened, a call has its id by now.
+  // A new call that was saved since it was opened has an id now, and must not show as a past call.
   const history = await readHistory(ACCOUNT!.id, VISIT?.id ?? null)
-  // Somebody may have opened another call meanwhile, or asked for more of this one.
+  // The rep may have opened another call since, or asked for more past calls.
   if (asked !== mine || page.VISIT !== VISIT) return true
   const isShort = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
   if (isShort) page.HISTORY_DEPTH = HISTORY_DEPTH
@@ -129,7 +133,7 @@ interface Note {
   notes: string | null
 }
 
-/** A note is nearly always written for the next call. */
+/** The last note on the store's other calls, because reps mostly write it for the next call. Notes by an import are left out. */
 export async function lastNoteOf(account: string, except: string | null): Promise<Note | null> {
   const { data } = await client
     .from('rn_visits')

@@ -23,6 +23,6 @@ for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireT
 for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign, wireUpdate, wireLoadMail]) wire()
 wireHeldDocs(openHeldSign)
 wirePast(redrawPast)
-// The count sheet has a table of the paper's class.
+// On this page the paper's styles apply only inside `.rnPdf`, where held documents show.
 window.RN_PAPER_SCOPED = true
 startPage({ name: 'Visit', page, open: comeIn })

@@ -35,7 +35,7 @@ export const looseLine = (
 
 const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(saved) })
 
-/** The shelf in its order, each part with its line of the call; what the call has besides follows at the foot. */
+/** The lines of a sheet: the shelf in its order, each part with what the call has saved of it, then the parts that only the call has. */
 export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   const keys = shelf.map(row => keyOf(row.part_no))
   // A part that the shelf lists in two spellings has a line for each.
@@ -56,7 +56,7 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   return lines
 }
 
-/** The sheet of a save that waits on this device, with the marks that the shelf still lacks. */
+/** The lines of a save that is held on this device, with its changes to the shelf, which the server doesn't have yet. */
 export function linesOfJob(
   account: string,
   { rows, parRows, newShelfRows = [] }: Pick<VisitJob, 'rows' | 'parRows' | 'newShelfRows'>,
@@ -80,7 +80,7 @@ export function linesOfJob(
   return lines
 }
 
-/** A finished call as it was saved: one product may stand there under two spellings, and was ordered under both. */
+/** The lines of a finished call, as they were saved. A part that is listed under two spellings keeps both lines, because both were ordered. */
 export const recordOf = (saved: CallLine[]): Line[] =>
   saved.map((own, sort) => asSaved(looseLine(own.part_no, own.product_id, null, sort), own))
 
@@ -114,18 +114,18 @@ export function oemNote(line: Line): string {
   return demand && !oemCases(need!, size!, demand, bands()) ? oemWords(size!, demand) : ''
 }
 
-/** A resumed order that is not what would be proposed was decided by somebody. */
+/** Marks saved orders that differ from the suggestion: the rep has decided on them, so they don't follow the count. */
 export function markEdited(lines: Line[]): void {
   for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
 }
 
-/** Why these goods can't come back on a credit memo of ours. */
+/** Says why a return can't go on our credit memo. Null when it can. */
 export const refusedReturn = (line: Pick<Line, 'part_no' | 'ordered'>): string | null =>
   (line.ordered ?? 0) < 0 && isOem(line) && !isThrowCall()
     ? `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`
     : null
 
-/** Once its box is left an order is whole, and of an OEM part whole cases. Answers what there is to say of it. */
+/** Runs when the rep leaves an order's box: rounds to whole units, and for OEM parts to whole cases. Answers what to tell the rep, or null. */
 export function settleOrder(line: Line): string | null {
   if (line.ordered === null) return null
   const typed = Math.round(line.ordered)

@@ -1,4 +1,4 @@
-// What the van did not have, on a call that goes on or on a stop where nothing was sold.
+// The dialog for lost sales: parts that the customer wanted and the van didn't have. It also closes a call on which nothing was sold.
 import { askChoice, boxOf, still, tell, typedIn } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, assign, draw, element, html } from '../theme/index.ts'
@@ -40,7 +40,7 @@ const modes = {
   },
 }
 
-/** Of a call that is closed nobody raises paper any more. */
+/** Stops a no-sale on a call with a return: once the call is closed, nobody makes the credit memo for it. */
 async function creditFirst(back: string): Promise<void> {
   const answer = await askChoice(
     'This call has a return on it',
@@ -91,7 +91,7 @@ interface Lost {
   qty: number
 }
 
-/** What the dialog lists, each part once, on the call's lines or on new ones. Answers the wrong rows by their names instead. */
+/** Reads the dialog's rows: each part once, with its line on the call or a new one. `wrong`: rows without a known part number or a quantity. */
 function readLost(): { lost: Lost[]; wrong: string[] } {
   const [found, wrong]: [Map<string, Lost>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
@@ -109,7 +109,7 @@ function readLost(): { lost: Lost[]; wrong: string[] } {
   return { lost: [...found.values()], wrong }
 }
 
-/** Puts the figures on the call, and why nothing was sold; answers how to take them off again. */
+/** Puts the lost sales on the call, and the reason for a no-sale. Answers a function that takes them off again, for a save that fails. */
 function record(lost: Lost[], reason: string | null): () => void {
   const { VISIT: visit, LINES: lines } = page
   const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))

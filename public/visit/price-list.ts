@@ -1,10 +1,10 @@
-// What the store's price list says: the price of what isn't on its shelf. The territory's own account has neither: what is written off is valued
-// from the list that most of its stores use.
+// Reads the store's price list, for parts that aren't on its shelf. A throw-away account has no shelf and mostly no list: what is written off is
+// valued by the list that most stores of the territory use.
 import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { page, type Line } from './state.ts'
 
-/** The list that most of the other stores point at; of two the one met first. */
+/** The price list that most of the other stores use. Of two that are used equally, the one found first. */
 async function usualList(account: string): Promise<string | null> {
   const stores = page.ACCTS.map(({ id }) => id).filter(id => id !== account && !page.THROW.has(id))
   const tally = new Map<string, number>()
@@ -28,7 +28,7 @@ interface PriceList {
 
 const none: PriceList = { name: '', prices: new Map() }
 
-/** As it is by now; null where it can't be read. `lines`: only what these ask for. */
+/** Reads the store's price list; null when that fails. `lines`: reads only the prices of these parts. */
 export async function readList(
   account: string,
   ownList: string | null,

@@ -1,4 +1,4 @@
-// What a unit costs the open account, and what its settings say of its calls. The warm pass sends these very requests.
+// The open store's prices, and its settings for calls. `warm.ts` sends the same requests ahead, so that the device's copy can answer without signal.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, toCents } from '../session/index.ts'
@@ -7,12 +7,12 @@ import { listed } from './list/load.ts'
 import { readList } from './price-list.ts'
 import { page, type Line } from './state.ts'
 
-/** The account whose pricing the page holds, and whether that is not to be read anew. */
+/** The store whose prices are on `page`, and whether they are good: incomplete or outdated ones are read again. */
 let PRICES_ACC: string | null = null
 let isCurrent = false
-/** The price list of that store. */
+/** The id of that store's price list. */
 let LIST: string | null = null
-/** And by name the one at which everything is valued that a territory throws away. */
+/** The name of the price list that values what the territory throws away. */
 export let VALUED_AT = ''
 
 export const forgetPrices = (): void => {
@@ -48,7 +48,7 @@ export async function readPricing(account: string) {
     list,
     isWhole: !prices.error && !settings.error && (!isThrow || !!list),
     isOld: !isLive(prices) || (isThrow && !list),
-    /** Anything was there to answer. */
+    /** False when there was no signal and no copy on the device. */
     isAnswered: [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL),
   }
 }
@@ -63,7 +63,7 @@ export function keepPricing({
   isWhole,
   isOld,
 }: Awaited<ReturnType<typeof readPricing>>): void {
-  // What the sheet has shown stays where the device's copy says nothing: a part may have joined the shelf since.
+  // Without signal the device's copy may lack parts that have joined the shelf since. Their prices stay as the sheet has shown them.
   const stays = isOld && PRICES_ACC === account
   page.ACCT_DELIVERS = !!settings?.is_delivery
   LIST = settings?.price_list_id ?? null
@@ -84,16 +84,19 @@ export function keepPricing({
 
 const isUnpriced = (line: Line): boolean => !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
 
-/** What the page has of the open account stays; what it lacks is read. `lost`: lines that are worth something without being ordered. */
+/**
+ * Reads the open store's prices unless they are on `page`, and from the price list those of ordered parts that aren't on the shelf. `lost`: other
+ * lines that need a price.
+ */
 export async function loadAccountPricing(account: string, lost: Line[] = []): Promise<void> {
   if (!isPriced(account)) {
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
-  // Most calls order only what is on the shelf.
+  // Mostly there are none: most calls order only what is on the shelf.
   const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
   if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
-  // By the time of the answer the page may have another store's.
+  // Kept here, because `page` may have another store's prices by the time of the answer.
   const { SUMPRICE } = page
   const list = await readList(account, LIST, others)
   for (const { part_no, product_id } of list ? others : []) {
@@ -105,14 +108,17 @@ export async function loadAccountPricing(account: string, lost: Line[] = []): Pr
 type Part = Pick<Line, 'part_no'>
 const priceOf = ({ part_no }: Part) => page.SUMPRICE.get(keyOf(part_no)) ?? null
 
-/** What a unit bills at here, and the same without the incentive; null where the manufacturer bills it, or nobody has a price. */
+/**
+ * What the store pays for a unit, with the incentive (`eachOf`) and without (`netOf`). Null for OEM parts, which the manufacturer bills, and where
+ * there is no price.
+ */
 export const eachOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.gross ?? null))
 export const netOf = (line: Part): number | null => (isOem(line) ? null : (priceOf(line)?.cost ?? null))
 
-/** What one was worth that is thrown away. */
+/** What a thrown-away unit was worth. */
 export const throwValueOf = (line: Part): number | null => priceOf(line)?.cost ?? null
 
-/** What a lost sale of one would have billed at. */
+/** What a unit would have sold for, for lost sales. */
 export function unitValueOf(line: Part): number | null {
   const price = priceOf(line)
   return price && toCents(price.gross)

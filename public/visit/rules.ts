@@ -1,14 +1,17 @@
-// What the distributor and the territory have laid down for calls.
+// The settings of the distributor and the territory that calls go by.
 import { isLive, rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
 let [areRead, areVansRead] = [false, false]
-/** All of it has answered; else it is read again with the signal. */
+/** Whether the server has answered for all rules. If not, they are read again when the signal is back. */
 export const areRulesRead = (): boolean => areRead && areVansRead
 
-/** What could not be read stays as it was. `fromDevice`: as this device has it, if it does. Whoever takes that renews it once there is time. */
+/**
+ * Reads the rules onto `page`. Those that can't be read stay as they were. `fromDevice`: the device's copy will do, if there is one; the caller
+ * renews them later.
+ */
 export async function loadRules(territory_id: string, { fromDevice = false } = {}): Promise<void> {
   const read = async <Answer>(table: string, asked: PromiseLike<Answer>): Promise<Answer> =>
     (fromDevice && ((await rnFallback(rnKeyFor(asked, table))) as Answer | null)) || asked
@@ -48,7 +51,7 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   areRead = [territory, distributor, van, warehouse].every(isLive)
 }
 
-/** What only paper asks for: no list and no sheet waits for it. It comes after the others. */
+/** Reads what only paper needs: whether the van's count is open, and the van's seal. No view waits for it, so it is read last. */
 export async function loadVanRules(territory_id: string): Promise<void> {
   const [count, seal] = await Promise.all([
     client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),

@@ -5,7 +5,7 @@ import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'> & {
-  /** Nobody calls there any more. It is known for a call that is to be finished. */
+  /** A retired store, which is still listed while it has a call to finish. */
   isRetired?: boolean
 }
 export type ShelfRow = Row<'rn_account_products'>
@@ -13,16 +13,16 @@ export type PastVisit = Pick<
   Row<'rn_visits'>,
   'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'
 > & {
-  /** How many its store has, where only the latest and the open ones were read. */
+  /** How many calls the store has in all. Only the list knows it, which reads just the latest and the open ones. */
   calls?: number
-  /** What other saves of it have met, for those who had saved that. */
+  /** Clashes with other saves of this call that somebody has still to be told of (`clashes.ts`). */
   unread?: Row<'rn_visits'>['unread']
 }
 
-/** The call on the sheet; without an id while nothing of it was ever saved. */
+/** The call on the sheet. It has no id until its first save. */
 export interface Visit {
   id: string | null
-  /** The id that its first save gives it, however often that is pressed and from whichever sheet. */
+  /** The id that a new call gets with its first save. It is chosen beforehand, so that a save that is sent twice doesn't make two calls. */
   newId?: string
   account_id: string
   visit_date: string
@@ -36,24 +36,24 @@ export interface Visit {
   /** The rep took a submitted delivery back, to hand the goods over himself. */
   carried_by_rep: boolean
   updated_at: string | null
-  /** How far whoever saved it had heard of what its store turns down, by the database's clock. */
+  /** Up to when the last save knew what the store had turned down, by the database's clock. */
   heard_until?: string | null
   created_at: string | null
-  /** Nobody has begun a call that was opened for goods which came in. */
+  /** The login that last saved the call. Null while nobody has begun it: the database has opened it because goods have come in. */
   visited_by?: string | null
   /** Calls that have become part of this one. */
   merged?: string[]
   unread?: Row<'rn_visits'>['unread']
-  /** The call as this sheet had it from the backend. */
+  /** The call as it was read for this sheet. By this a save tells what was changed here. */
   known?: KnownCall
-  /** Begun beside a call that the rep knew of. */
+  /** The rep has chosen to begin it beside another open call. */
   isAnew?: boolean
 }
 
 export interface Line extends Figures {
-  /** Of the visit's line; null until it was written. */
+  /** The id of the line in `rn_visit_lines`; null until it is first saved. */
   id: string | null
-  /** Of the shelf's line; null for what the shelf does not carry. */
+  /** The id of the part in `rn_account_products`; null for a part that the shelf doesn't carry. */
   shelf_id: string | null
   part_no: string
   product_id: string | null
@@ -67,11 +67,11 @@ export interface Line extends Figures {
   deactivate: boolean
   /** Joins the shelf with the next save. */
   newShelf: boolean
-  /** How many the page has ordered, because a special order of them has arrived. */
+  /** How many units the page itself has put on the order, because a special order of them has arrived. */
   arrivedFill: number
 }
 
-/** A document of the call that is not void. The view's totals are the paper's. */
+/** A document of the call that is not void. Its totals are those that the paper shows. */
 export type Paper = { id: string; kind: string; status: string } & Pick<
   Row<'rn_invoice_summary'>,
   | 'document_no'
@@ -91,7 +91,7 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
 
 export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty' | 'qty_asked'>
 
-/** A request to the distributor for a part that no van carries, and one that has arrived. */
+/** A special order: a part that no van carries, requested from the distributor. */
 export type SpecialOrder = Pick<
   Row<'rn_special_orders'>,
   | 'id'
@@ -116,25 +116,25 @@ export type Arrival = Pick<
   'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'loaded_at' | 'van_id'
 > & {
   turndown: Turndown | null
-  /** The store has it, with paper of this call. */
+  /** Paper of this call bills the goods, and is signed or handed over. */
   isHanded: boolean
 }
 
-/** Previous visits beside each line, and how many more at a time. */
+/** How many past calls show beside each line, and how many more with each press. */
 export const HISTORY_STEP = 10
 
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
-  /** Somebody else covers it: its stores are not to be seen. */
+  /** Another rep covers the territory: this login can't see its stores. */
   IS_OTHERS: false,
 
-  /** The stores that may be called on, by name. */
+  /** The stores that may be called on, sorted by name. */
   ACCTS: [] as Account[],
-  /** An account that is missing in these two was not read yet: how many parts its shelf carries, and the shelf itself. */
+  /** How many parts each store's shelf carries, and the shelves themselves. A store that is missing here wasn't read yet. */
   SHELF_SIZES: new Map<string, number>(),
   SHELVES: new Map<string, ShelfRow[]>(),
-  /** Before they were read, an account that is missing here says nothing. The latest visits of each account, newest first, and whatever is open. */
+  /** Each store's latest calls and all open ones, newest first. Until `VISITS_LOADED`, a store that is missing here may have calls, too. */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
   /** The territory's throw-away accounts. */
@@ -143,52 +143,53 @@ export const page = {
   DELIVERY: 'none',
   OEM_LOW: 0.25,
   OEM_HIGH: 0.75,
-  /** How many units of a part an order may go beyond what the van holds; null while nobody knows. */
+  /** How many units of a part an order may go beyond what the van holds; null while that could not be read. */
   ALLOW_SHORT: null as number | null,
-  /** The distributor has called a count of the van: without one nobody can correct it. */
+  /** The distributor has opened a count of the van. Without one nobody can correct its stock. */
   MAY_COUNT: false,
   /** The territory's code on paper. */
   SALESPERSON: null as string | null,
-  /** The van: its place, and what it holds by the parts' keys. A part that was only ever sold off it is not known. */
+  /** The van's id among the stock locations. */
   STOCK_LOC: null as string | null,
-  /** The distributor keeps books of what lies in the building. */
+  /** The distributor keeps stock of a warehouse, too, and not only of the vans. */
   HAS_WAREHOUSE: true,
+  /** What the van holds, by the parts' keys. A part that was only ever sold from it is missing: nobody knows how many there are. */
   AVAIL: new Map<string, number>(),
-  /** Proves that what is sold without signal was on it. */
+  /** The van's seal. On paper that is made without signal it proves that the goods were on this van, whoever sends that paper. */
   VAN_SEAL: null as string | null,
-  /** Nothing was ever loaded, counted or sold there. */
+  /** Nothing was ever loaded onto the van, counted on it or sold from it. */
   IS_NEW_VAN: false,
 
   ACCOUNT: null as Account | null,
   VISIT: null as Visit | null,
   LINES: [] as Line[],
-  /** A finished call is read, not worked. */
+  /** The call is finished, and can only be looked at. */
   READONLY: false,
-  /** Begun here and never sent: nobody else can know of it. */
+  /** The call was begun on this device, and no save of it was answered: nobody else can know of it. */
   BORN_HERE: false,
-  /** When the device's copy was made that told of this call; null for a live answer. */
+  /** When the device's copy of this call was made; true if that isn't known; null if the server has answered. */
   OPEN_FROM_COPY: null as number | true | null,
 
-  /** The call's documents, oldest first, as they were last read, and the one that each part stands on: by the line's id, and by the part's key. */
+  /** The call's documents as last read, oldest first. `PAPERBY` has the one that bills a part, by the id of its line and by the part's key. */
   PAPER: [] as Paper[],
   PAPERBY: new Map<string, Paper>(),
-  /** What is billed: the lines of that paper. */
+  /** The lines of those documents. */
   BILLED: [] as Billed[],
-  /** This call has no paper, as the backend has answered now or when it answered last: only then may some be made without signal. */
+  /** The server's last answer was that this call has no paper, so some may be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
-  /** By the part's key the latest special order that was asked for on this call. */
+  /** The latest special order of each part that this call has requested, by the part's key. */
   REQS: new Map<string, SpecialOrder>(),
-  /** What this call has asked for; without end where that was declined. */
+  /** What this call has requested. A declined request counts as infinitely many, so that the part isn't requested again. */
   ASKED: [] as Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[],
-  /** What has arrived for the store, wherever it lies, and is on no paper but this call's. */
+  /** Special orders that have arrived for the store, on the van or elsewhere. `turndown` marks those that it doesn't want, or has on another call. */
   ARRIVED: [] as Arrival[],
-  /** Why they are not known, when they could not be read. */
+  /** Why the special orders could not be read; null when they were. */
   REQS_ERROR: null as string | null,
-  /** How far this sheet has heard of what its store turns down, by the database's clock. */
+  /** Up to when this sheet knows what the store has turned down, by the database's clock. */
   HEARD_UNTIL: null as string | null,
 
-  /** On the order summary: where its lines stand in `LINES`, and those that are on paper in somebody else's hands. */
+  /** The lines of the order summary as indexes of `LINES`: those still to be billed, and those on paper that the rep can't change any more. */
   SUM: [] as number[],
   PAPERLINES: [] as number[],
 
@@ -199,19 +200,19 @@ export const page = {
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
   CALL_WEEKS: null as number | null,
-  /** A driver serves the open account. */
+  /** A driver delivers to the open store. */
   ACCT_DELIVERS: false,
   /** What a unit costs the store, by the part's key, without and with the incentive; null where its price list has none, either. */
   SUMPRICE: new Map<string, { cost: number; gross: number } | null>(),
 }
 
 /**
- * `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. `work`:
- * another view shows, or what is typed or signed there. `rules`: they are others than this device had.
+ * What may change. `paper`: the call's documents were read again. `catalogue`: it has come or changed, so parts may have other keys. `work`: another
+ * view shows, or the rep has typed or signed something. `rules`: they differ from those that this device had.
  */
 export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work' | 'rules'>()
 
-/** What the open store orders a driver brings, unless its rep has taken that over. */
+/** Whether a driver delivers the call's order. Not if the rep has taken that over. */
 export const isDriven = (): boolean =>
   page.ACCT_DELIVERS && page.DELIVERY === 'rep_orders' && !page.VISIT?.carried_by_rep
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)

@@ -1,10 +1,10 @@
-// What the sheet proposes: the stock level less the count, as whole pieces, and of OEM parts as whole cases that the store will sell.
+// Suggests what to order: the stock level less the count, in whole units. OEM parts are suggested in whole cases, if the store sells enough of them.
 import { fillUp } from '../data/index.ts'
 import { tidyCount } from './figures.ts'
 
 type Figure = number | null | undefined
 
-/** Halves go up, also below nothing. */
+/** Halves go up, also below zero: -2.5 becomes -2. */
 const whole = (n: number) => Math.round(n)
 
 export function defaultOrder(par: Figure, counted: Figure): number | null {
@@ -20,7 +20,7 @@ export interface Point {
 }
 
 export interface Demand {
-  /** Units sold from one call to the next as the store is called on, and between two counts. */
+  /** Units sold in the time between two calls, as often as the store is to be called on (`perCycle`), and between two counts (`perCall`). */
   perCycle: number
   perCall: number
 }
@@ -28,7 +28,10 @@ export interface Demand {
 const day = 86_400_000
 const middayOf = (date: string) => new Date(`${date}T12:00:00`).getTime()
 
-/** What left the shelf between counted visits, oldest first. An order comes after its count, and rides on to the next one. */
+/**
+ * What the store has sold between its counts; null with fewer than two of them. `past`: oldest first. What a call orders is on the shelf only after
+ * that call's count, so it adds to what is there until the next one.
+ */
 export function demandOf(past: Point[], callWeeks: number | null): Demand | null {
   const points: { date: string; counted: number; between: number }[] = []
   let carry = 0
@@ -39,14 +42,14 @@ export function demandOf(past: Point[], callWeeks: number | null): Demand | null
     }
     carry += ordered ?? 0
   }
-  // A longer window would let last season's sales decide this week's.
+  // Only the last four counts: with more, last season's sales would decide this week's order.
   const used = points.slice(-4)
   const intervals = used.length - 1
   if (intervals < 1) return null
   const sold = used
     .slice(1)
     .reduce((sum, point, i) => sum + Math.max(0, used[i]!.counted + point.between - point.counted), 0)
-  // Whole days, also where the clocks were changed between.
+  // Rounded, because a day has 23 or 25 hours when the clocks are changed.
   const days = Math.round((middayOf(used.at(-1)!.date) - middayOf(used[0]!.date)) / day)
   if (days < 1) return null
   const weeks = days / 7
@@ -58,7 +61,10 @@ interface Bands {
   high: number
 }
 
-/** Cases to propose for a need, by the share of one that the store sells from call to call. */
+/**
+ * How many units of an OEM part to suggest, in whole cases. It goes by the share of a case that the store sells from call to call: from `high` on it
+ * gets at least one case, from `low` on only if it needs half a case, below that none.
+ */
 export function oemCases(need: number, size: number, demand: Demand | null, { low, high }: Bands): number {
   const cases = whole(need / size)
   if (!demand) return cases * size
@@ -74,6 +80,6 @@ export function oemWords(size: number, { perCall }: Demand): string {
   return `sells about ${tidyCount(rate)} a call — a case of ${size} is ${calls ? `${calls} calls of stock` : 'more than they move'}`
 }
 
-/** A quantity that somebody typed of an OEM part: whole cases, at least one. */
+/** Rounds a typed quantity of an OEM part to whole cases, at least one. */
 export const snapToCase = (qty: number, size: number | null): number =>
   size && size >= 2 && qty > 0 ? Math.max(1, whole(qty / size)) * size : qty

@@ -22,12 +22,12 @@ const lineOf: Record<View, string> = {
   held: 'heldDocMsg',
 }
 
-/** What went wrong with a call that somebody has left since reaches them where they are. */
+/** Tells a rep who has left a call what went wrong with it, in the view that shows now. */
 export function tellAway(store: string, words: string): void {
   tell(lineOf[own.showing() ?? 'pick'], `${store}: ${words}`)
 }
 
-/** `toPick` leads back to the list; who holds unsaved work asks first. */
+/** Draws the links above a view. `toPick` leads back to the list; with unsaved work the rep is asked first (`save/leave.ts`). */
 export function crumb(id: string, ...steps: (Markup | string)[]): void {
   draw(
     $(id),

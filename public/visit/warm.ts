@@ -1,5 +1,5 @@
-// Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen. They
-// are the sheet's own reads, because a copy is found only by the very request that stored it.
+// Makes stores ready for work without signal. While the list is on screen, this reads one store after another as its sheet would, and the device
+// keeps the answers. The requests have to be exactly the sheet's own: a copy answers no other.
 import {
   isLive,
   lots,
@@ -29,13 +29,16 @@ const settle = 2500
 const between = 400
 
 let WARM_RUN = 0
-/** The letterhead, once for the page. */
+/** The letterhead, read once for all stores. */
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
-/** What an account was made ready for: once another call has ended, its history is another one. Of two on one day either may stand first. */
+/**
+ * Names the past calls that a store was made ready with. When another call has ended, or two calls of one day have changed places, its sheet sends
+ * other requests, and the store is made ready again.
+ */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
   const open = visits.filter(({ status }) => status === 'open')
@@ -61,7 +64,7 @@ function warmSay(): void {
   $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''
 }
 
-/** What paper is made from and signed by, should the signal go before there is any. */
+/** Reads what is needed to make paper and to have it signed, in case the signal goes. */
 export const preparePaper = (account: string) =>
   Promise.all([readSettings(account), rnWaitingMoney(client, account), readDist(), rnLoadSigners(client, account)])
 
@@ -71,7 +74,7 @@ async function readDist() {
   return answer
 }
 
-/** Answers false when something found neither signal nor a copy, or somebody has gone on to a call: what is read then is in the way. */
+/** Makes one store ready. Answers false when there was no answer, or the rep has gone on to a call: reading on would slow that down. */
 async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   const open = await readOpenVisits(id)
   if (!open.status || !goesOn()) return false
@@ -80,7 +83,7 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   if (lines?.error?.message === NO_SIGNAL || !goesOn()) return false
   if (!(await readHistory(id, visit)).isAnswered || !goesOn()) return false
   if (!(await readPricing(id)).isAnswered || !goesOn()) return false
-  // Behind a rep who is reading the list nothing is in a hurry.
+  // One request after another: nobody waits for these, and the rep's own come first.
   if ((await readSettings(id)).error?.message === NO_SIGNAL || !goesOn()) return false
   if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !goesOn()) return false
   if ((await readDist()).error === NO_SIGNAL) return false
@@ -88,10 +91,10 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   return device.read(rnSignersKey(id)) !== null
 }
 
-/** Open calls as this page has read them last. */
+/** The open calls of which the device has a copy, each with the time of the save that it was made from. */
 const COPIED = new Map<string, string | null>()
 
-/** Whoever goes on with a call without signal needs it as it stands, also where it was counted elsewhere or has only just left the device. */
+/** Copies all open calls to the device as they are now, so that the rep can go on with them without signal, even if they were counted elsewhere. */
 async function prepareOpen(goesOn: () => boolean): Promise<boolean> {
   const open = page.ACCTS.flatMap(({ id }) => page.VISITS_BY.get(id) ?? []).filter(({ status }) => status === 'open')
   for (const { id, account_id, updated_at } of open) {
@@ -126,9 +129,9 @@ async function walk(run: number): Promise<void> {
   if (!due.length) return
   const soon = await soonCalls()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
-    // What the page began with is the oldest copy of the day, and without it nothing opens at all.
+    // Stops before new copies push out those of today. The first to go would be what the page itself was opened with, and without that nothing opens.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !goesOn()) return
-    // The list may be read anew meanwhile.
+    // Taken before `prepare`, because the list may be read again while that runs.
     const state = stateOf(id)
     if (!(await prepare(id, goesOn).catch(() => false))) return
     warmMark(state)
@@ -143,5 +146,5 @@ export function warmQuietly(): void {
   void walk(WARM_RUN)
 }
 
-/** Before an account is opened. */
+/** Stops making stores ready: to be called before a call is opened. */
 export const warmPause = (): void => void (WARM_RUN += 1)

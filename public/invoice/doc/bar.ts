@@ -1,4 +1,4 @@
-// What can be done with a document as it stands. Its one last step, Submit, stands apart once it can be taken.
+// The buttons of a document: which ones show depends on its status. Submit, the last step, stands apart once the document is signed.
 import { moreMenu, pressed, printDocument } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
@@ -60,7 +60,7 @@ function drawBar(): void {
 
 let closeMore: () => void
 
-/** Paper that nobody has committed, or that is no longer in force, claims no printed copy. */
+/** `printDocument` notes on the document that it was printed. A draft or a void document needs no such note. */
 async function print(): Promise<void> {
   if (!(await isHeaded())) return
   const { id, status } = page.SHOWING!

@@ -30,7 +30,7 @@ export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 
-/** None also where they could not be read: whoever must not take that for none asks `readCall`. */
+/** The other documents of a call. There are also none when they could not be read: where that matters, ask `readCall`. */
 export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> =>
   ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 

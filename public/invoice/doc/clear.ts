@@ -1,18 +1,20 @@
-// Takes one document out of force: a draft is deleted, anything committed is voided. Only as it was seen: somebody may have signed or
-// submitted it since.
+// Deletes a draft, or voids a document that was submitted. Nothing happens if somebody has signed or submitted it since it was shown.
 import { client } from '../../page/index.ts'
 import type { Sibling } from './call.ts'
 
 export const CHANGED = 'This document changed under you — reloading it.'
 
-/** When this page voided what: a void whose answer got lost is known by it. */
+/** When this page has voided which document. If the answer was lost, the time tells that the void is this page's own. */
 const voided = new Map<string, number>()
 export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'>): boolean =>
   !!voided_at && Date.parse(voided_at) === voided.get(id)
 
 type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
 
-/** Answers why not; null when it is out of force. What was taken for a draft goes with it, unless it waits on the void document `beside` it. */
+/**
+ * Answers why the document is still there, or null when it is deleted or void. Money that was taken for a draft is deleted with it, or moves to the
+ * void document `beside`.
+ */
 export async function clear(doc: Clearable, beside?: string): Promise<string | null> {
   if (isVoidedHere(doc)) return null
   const docs = () => client.from('rn_invoices')

@@ -1,4 +1,4 @@
-// Deletes a draft: nothing ever moved, and no record is kept.
+// Deletes a draft. It never moved any goods, and no record of it is kept.
 import type { Row } from '../../data/index.ts'
 import { client, pressed } from '../../page/index.ts'
 import { rnDocName, rnKindWord, money, spokenWay } from '../../session/index.ts'
@@ -26,7 +26,7 @@ async function delDoc(doc: Doc): Promise<void> {
     .eq('invoice_id', doc.id)
   if (error) return say(`Could not delete: ${error.message}`)
   const taken = named(data.filter(({ moved_from }) => !moved_from))
-  // Booked before, on a document that is void by now: that is where it goes back to.
+  // This money was taken on another document that is void now, and goes back there.
   const moved = named(data.filter(({ moved_from }) => moved_from))
   const ink = doc.signature
     ? ' The captured signature goes with it.'

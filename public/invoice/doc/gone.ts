@@ -1,12 +1,12 @@
-// Somebody signs or submits, and by now this login can't see the document.
+// Says why a document could not be signed or submitted: this login can't see it any more.
 import { client, whoMay } from '../../page/index.ts'
 import { rnSay } from '../../theme/index.ts'
 import type { Doc } from '../state.ts'
 
-/** `done`: what was meant. */
+/** `done`: what the rep was about to do. */
 export async function sayGone({ id, account_id }: Doc, done: 'signed' | 'submitted'): Promise<void> {
   const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id, paper: true }] })
-  // Of a store that this login works nobody is named.
+  // There are no names if this login still works the store: then the document was deleted.
   const names = (data as Record<string, string[] | null> | null)?.[id]
   const why = !data
     ? 'The document can no longer be read: it was deleted, or its store has moved.'

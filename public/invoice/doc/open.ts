@@ -1,4 +1,4 @@
-// One document on screen.
+// Shows one document, and reads it again after it has changed.
 import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
 import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
 import { paidWith } from '../../paper/index.ts'
@@ -8,7 +8,7 @@ import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
 let asked = 0
-/** The latest of them that has its answer. */
+/** The latest request for a document that was answered. */
 let answered = 0
 
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
@@ -20,10 +20,10 @@ export function closeDoc(): void {
 
 export type Said = [words: Markup | string, tone?: Tone]
 
-/** What an act came to, where the person looks by then: the document may be gone. */
+/** Says what an act has done, where the rep is looking: at the document, or at the list if the document is gone. */
 export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
 
-/** The document on screen could not be read anew. */
+/** The document on screen could not be read again, and may be out of date. */
 let isStale = false
 
 export const paperRead = early((id: string) => rnReadPaper(client, id))
@@ -37,7 +37,7 @@ async function lay(paper: PaperView): Promise<void> {
   await changed('doc')
 }
 
-/** Answers whether it is drawn as it is on file. */
+/** Reads a document and draws it. Answers false if that failed, or if the rep has asked for something else since. */
 async function read(id: string): Promise<boolean> {
   const mine = ++asked
   const { paper, error } = await paperRead(id)
@@ -50,17 +50,17 @@ async function read(id: string): Promise<boolean> {
     if (error) say(`Could not open the document: ${error.message}`)
     return false
   }
-  // What was handed over by the page before is drawn already, and somebody may be at it.
+  // The document may be drawn already, from what the page before has handed over. It isn't drawn again, because the rep may be using it.
   const isDrawn = handed === JSON.stringify(paper) && page.SHOWING?.id === id
   handed = ''
   if (!isDrawn) await lay(paper)
   return mine === asked
 }
 
-/** The paper that the page before has handed over, as it is drawn. */
+/** The document that the page before has handed over, as text to compare. */
 let handed = ''
 
-/** Draws the paper that a call was just left for, without asking anybody. */
+/** Draws the document that the Visits page has handed over, without waiting for an answer. */
 export async function drawHanded(id: string): Promise<void> {
   const left = parsed<{ at: number; paper: PaperView | null }>(tab.read('rn.paper'))
   tab.remove('rn.paper')
@@ -70,14 +70,14 @@ export async function drawHanded(id: string): Promise<void> {
   show('doc')
 }
 
-/** What an act has answered: the document as it is by now, or the list where it is gone. */
+/** Shows the document as an act has answered it, or the list if it is gone. */
 export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
   answered = ++asked
   isStale = false
   const listed = load()
   if (paper) return lay(paper)
   closeDoc()
-  // The list draws over what is said there.
+  // The caller's message has to come after this, because drawing the list clears it.
   await listed
 }
 
@@ -90,20 +90,20 @@ async function open(id: string): Promise<void> {
 export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
 
 /**
- * Shows a document as it is on file, and comes back once it is drawn. One that is gone leaves the list on screen; the one that shows stays
- * where it cannot be read anew. The message line is empty afterwards, so an act says what it did only then.
+ * Reads a document and shows it. Resolves once it is drawn. If it is gone, the list shows. If the one on screen can't be read again, it stays. The
+ * message line is cleared, so an act says what it has done only afterwards.
  */
 export async function openDoc(id: string, fromHistory = false): Promise<void> {
-  // The address that the page came with also knows the way back.
+  // If the address names this document already, it stays: it also has the way back.
   if (!fromHistory && rnParam('i') !== id) rnPushView({ t: page.TERR?.id, i: id })
   if (page.SHOWING?.id === id) await open(id)
   else await acting(() => open(id))
 }
 
-/** After an act: the list, and the document if it still shows, as they are by now. */
+/** Reads the list again after an act, and the document if it still shows. */
 export const again = ({ id }: Pick<Doc, 'id'>) => Promise.all([load(), page.SHOWING?.id === id && openDoc(id)])
 
-/** Whatever names a document opens it. A row or link pressed for a tab of its own is the browser's to open. */
+/** A press on anything with `data-doc` opens that document. With Ctrl, Cmd or Shift, the browser opens it in a tab of its own. */
 export function wireOpen(): void {
   document.addEventListener('click', event => {
     const id = (event.target as Element).closest<HTMLElement>('[data-doc]')?.dataset.doc
@@ -112,7 +112,7 @@ export function wireOpen(): void {
     if (id !== page.SHOWING?.id) void openDoc(id)
   })
   addEventListener('rn-data-again', () => {
-    // Another document that is on its way comes first.
+    // Not while another document is being opened.
     if (isStale && page.SHOWING && answered === asked) void read(page.SHOWING.id)
   })
   addEventListener('popstate', () => {

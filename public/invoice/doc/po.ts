@@ -1,4 +1,4 @@
-// The customer's purchase order. Nobody signs for it, so it may be added when the rest is long settled.
+// The box for the customer's purchase order number. Nobody signs for it, so it can be added when everything else is settled.
 import { boxOf, isPoOpen, writePo } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
@@ -9,13 +9,13 @@ import { openDoc, say } from './open.ts'
 /** Which document the box was drawn for, and the number that is on file for it. */
 let drawn = { id: '', po: '' }
 
-/** The save that is out; answers whether the number landed. */
+/** The save that is under way. Resolves to whether the number was saved. */
 let PO_SAVING: Promise<boolean> | null = null
 
-/** What it was last asked to save. */
+/** The number in the box when a save was last asked for. */
 let asked = ''
 
-/** Somebody has gone on to something else since: they stay where they are. */
+/** The rep has pressed something else since, so the page doesn't lead on to another document. */
 let hasGoneOn = false
 
 const typed = () => boxOf('poBox').value.trim()
@@ -40,14 +40,17 @@ async function write(doc: Doc, po: string): Promise<boolean> {
     say(`PO not saved: ${problem}`)
     return false
   }
-  // The window to sign in compares with what is on file.
+  // The window to sign in compares its boxes with these records.
   const known = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
   for (const one of known) one!.customer_po = po || null
   if (page.SHOWING?.id === doc.id) await changed('paper')
   return true
 }
 
-/** One after another: leaving the box and pressing the button may both ask for it. */
+/**
+ * Saves the number, then opens the next document of the call that has none. Only one save runs at a time: leaving the box and pressing the button
+ * both ask for it.
+ */
 async function savePo(doc: Doc): Promise<void> {
   const po = (asked = typed())
   if (PO_SAVING || !isTyped()) return
@@ -56,7 +59,7 @@ async function savePo(doc: Doc): Promise<void> {
     PO_SAVING = null
   })
   if (!landed || page.SHOWING?.id !== doc.id) return
-  // Typed on meanwhile, and left or entered again: that was to be saved, too.
+  // What was typed during the save is saved as well, unless the rep is still typing.
   if (isTyped()) return document.activeElement === $('poBox') && typed() !== asked ? undefined : savePo(doc)
   const next =
     po && !hasGoneOn
@@ -75,7 +78,7 @@ async function savePo(doc: Doc): Promise<void> {
   )
 }
 
-/** A press that took the focus from the box counts once the number has landed: what it leads to may read it, or leave the page. */
+/** Holds a press back while the number is being saved, and repeats it afterwards: it may need the number, or leave the page. */
 function waitForPo(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('button, a, tr.click')
   if (!control || control.id === 'poSave') return
@@ -96,7 +99,7 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  /** By Tab a box is left, and no other act begun. */
+  /** The box was left by the Tab key, which is not the same as pressing something else. */
   let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !isTyped()
@@ -112,7 +115,7 @@ export function wirePo(): void {
     hasGoneOn = !!event.relatedTarget && !isTabbed
     isTabbed = false
   })
-  // Pressing the button leaves the focus in the box, which would save first.
+  // The button doesn't take the focus: leaving the box would save first.
   $('poSave').addEventListener('mousedown', event => event.preventDefault())
   $('poSave').addEventListener('pointerdown', save)
   $('poSave').addEventListener('click', save)

@@ -1,4 +1,4 @@
-// Undo after Submit: the link behind it comes here once, with the document and whatever was submitted under the same signature.
+// Undo after Submit. Its link leads here, with the document and all that was submitted under the same signature. It works once.
 import { askKeptOn, client } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'

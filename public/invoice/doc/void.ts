@@ -10,9 +10,9 @@ import { acting, again, say, type Said } from './open.ts'
 
 export interface ToVoid {
   doc: Sibling
-  /** Goes with it. */
+  /** The call's other open documents, which are deleted or voided with it. */
   open: Sibling[]
-  /** The goods were handed over. */
+  /** Documents that stay, because their goods were handed over. */
   signed: Sibling[]
 }
 
@@ -26,7 +26,7 @@ interface TakenBack {
 const inFull = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
 const listed = (docs: Sibling[]) => docs.map(inFull).join(', ')
 
-/** The call's paper as it stands now, or why that is not known. */
+/** Reads the call's documents again. Answers a string if that failed, or if the document has changed. */
 export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
   const { data, error } = await readCall(doc)
   if (error) return error.message
@@ -40,7 +40,7 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
   }
 }
 
-/** The others only once the document itself is void. */
+/** Voids the document, and after that the others. */
 export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
@@ -51,7 +51,7 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   return back
 }
 
-/** What of the paper that goes with it somebody has signed or paid for, or why that is not known. */
+/** Names the documents in `open` that somebody has signed or paid for, for the question. Answers a string if that could not be read. */
 async function agreedTo(open: Sibling[]): Promise<string[] | string> {
   if (!open.length) return []
   const ids = open.map(({ id }) => id)
@@ -97,7 +97,7 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
     .join('\n\n')
 }
 
-/** After the void: a call is never the rep's to carry while its paper is still with the warehouse. */
+/** Marks the call as the rep's to deliver. Only after the void: until then its paper is with the warehouse. */
 async function carryCall(visit: string): Promise<Said> {
   const { error } = await client.rpc('rn_call_carry', { p_visit: visit })
   if (!error)
@@ -112,7 +112,7 @@ async function carryCall(visit: string): Promise<Said> {
   ]
 }
 
-/** Nothing where the call did not open: other paper of it is signed. */
+/** Says that the call is open again, with a link to it. False if it isn't, because other paper of it is signed. */
 export async function openAgain({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
   return (
     (await settleVisit(visit_id)) === 'open' &&
@@ -124,7 +124,7 @@ export async function openAgain({ visit_id, account_id, territory_id }: Doc): Pr
 export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false =>
   kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
-/** What of the call somebody signed for is left alone, and can be opened. */
+/** Names the signed documents of the call that were left alone, with links to them. */
 export const stays = (signed: Sibling[]): Markup | false =>
   signed.length > 0 &&
   html` <b>${signed.map(
@@ -152,7 +152,7 @@ async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean):
   ]
 }
 
-/** `undo`: somebody has just pressed Undo, and is not asked again. */
+/** `undo`: the rep has just pressed Undo, and isn't asked again. `carry`: the rep takes the delivery over. */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
   if (typeof paper === 'string') return say(...(await refused(doc, paper)))

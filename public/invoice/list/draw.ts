@@ -35,8 +35,8 @@ function whyEmpty(typed: string): Markup {
 }
 
 /**
- * A match is never hidden in a folded group. Of many the first few are drawn with the key that asks for them, and others as the end of the
- * list nears the window.
+ * How many matches of a search are drawn at once. More follow as the end of the list comes near the window. A search shows no folded groups, so that
+ * no match is hidden.
  */
 const LOT = 25
 let matches: ListRow[] = []

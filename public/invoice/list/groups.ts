@@ -1,4 +1,4 @@
-// The documents folded by the week that they are booked in, and what lies further back by month and year.
+// Folds the list by the week in which documents are booked, and older ones by month and year.
 import { foldHead } from '../../page/index.ts'
 import { RN_DAYS, RN_UNSIGNED, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ type Draw = (doc: ListRow) => Markup
 const caption = (cls: string, words: string): Markup =>
   html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
 
-/** Void paper is a document and never money. */
+/** Counts the documents and adds up their totals. Void ones count, but their money doesn't. */
 function tally(docs: ListRow[]): string {
   const billed = docs.filter(({ kind, status }) => kind !== 'oem' && status !== 'void')
   const net = toCents(billed.reduce((sum, { invoice_total }) => sum + Number(invoice_total ?? 0), 0))

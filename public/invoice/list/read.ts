@@ -12,7 +12,7 @@ export const listRead = early(async (territory: string) =>
     .order('created_at', { ascending: false }),
 )
 
-/** After every change of a document, so that the list's pills follow. Rows that could not be read anew stay as they were. */
+/** Reads the list again; to be called after every change of a document. If it can't be read, its rows stay. */
 export const load = newest(
   () => listRead(page.TERR!.id),
   async ({ data, error }) => {

@@ -23,7 +23,7 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
   return [kind === 'credit' ? `Credit total: ${money(Math.abs(total))}` : `Invoice total: ${money(total)}`]
 }
 
-/** The signer's name outlives a signature that was cleared. */
+/** After a signature was cleared, the signer's name is still on the document, so it is named only with a signature. */
 function handover(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
   const day = usDayAt(delivered_at) || usDate(doc_date)

@@ -19,7 +19,7 @@ import { loadLetterhead } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
-/** What of the call is still to be delivered: the warehouse pulls it for one trip. */
+/** Reads the documents of the call that are still to be delivered: the warehouse pulls them for one trip. */
 function readTrip({ id, visit_id }: Doc) {
   const docs = client
     .from('rn_invoices')

@@ -17,7 +17,7 @@ function row({ id, kind, document_no, customer_po, lines }: CallPaper, main: boo
 
 export function drawSignDocs({ doc, call }: PaperView): void {
   const own = call.find(({ id }) => id === doc.id)!
-  // Paper that is with the warehouse is signed at the door.
+  // What is with the warehouse is signed when the driver delivers it.
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))
   SIGN_DOCS = [own, ...others]
   $('signDocs').className = others.length ? 'several' : ''
@@ -26,7 +26,7 @@ export function drawSignDocs({ doc, call }: PaperView): void {
 
 export interface Chosen {
   paper: CallPaper
-  /** The purchase order as it is typed there. */
+  /** The purchase order number as it was typed in the window. */
   po: string | null
 }
 
@@ -39,7 +39,7 @@ export const signDocsChosen = (): Chosen[] =>
     po: rowOf(paper).querySelector<HTMLInputElement>('.po')!.value.trim() || null,
   }))
 
-/** An answer was lost: what was signed then is signed now. */
+/** Locks the choice of documents after an answer was lost. The signature may have landed for these, so it is sent again for the same ones. */
 export function keepChosen(): void {
   for (const paper of SIGN_DOCS) tickOf(paper).disabled = true
 }

@@ -1,4 +1,4 @@
-// The money that changes hands while a store signs: what the window asks, and what of it is on record.
+// What a store pays while it signs: the boxes in the window, and payments that are recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
 import { beforeWords, boxOf, client, tell, type Taken } from '../../page/index.ts'
 import {
@@ -23,16 +23,16 @@ const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).ma
 
 const blank = 'Leave the amount blank if nothing was handed over.'
 
-/** An independent shop's own answer; null where the window does not ask. */
+/** How an independent shop pays: the rep asks it each time. Null for other stores. */
 let PAY_PICK: { choice: Choice | null } | null = null
 /** The invoices that are signed for. */
 let DUES: Due[] = []
-/** What they come to. */
+/** The total of those invoices. */
 let total = 0
-/** What was handed over before. */
+/** Payments that were taken earlier. */
 let BEFORE: Taken[] = []
 let OVER: Terms['over'] = []
-/** Where a correction of it shows. */
+/** Says on which check-in sheet a correction of a recorded payment shows. */
 let told = ''
 const rest = () => toCents(totOf(DUES, 'rest'))
 
@@ -94,7 +94,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   if (isTaken) stateAnew()
 }
 
-/** Other documents are signed for now: what was typed stays, but for an amount that was all that was due. */
+/** Runs when other documents are ticked. What was typed stays, except for an amount that was all that was due: that becomes the new total. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
   const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
   const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]
@@ -105,9 +105,9 @@ export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
   openFields(method, Number(amount) === wasDue ? due() : amount, reference)
 }
 
-/** A store that is billed sometimes hands something over for one document. */
+/** Says that the store is billed, and offers to record a payment all the same. */
 function sayBilled(terms: string, offersToPay: boolean): void {
-  // It may well be one that pays at once.
+  // Without terms on file, it may be a store that pays at once.
   if (!terms) how('This account has no terms on file: it is billed, unless it pays now. ')
   else how(html`${done(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`)
   if (BEFORE.length) note(totals())
@@ -121,7 +121,7 @@ function sayBilled(terms: string, offersToPay: boolean): void {
   $('payHow').append(button)
 }
 
-/** What is on record is stated anew. */
+/** Puts a recorded payment into the boxes, so that it can be corrected. */
 function stateAnew(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
@@ -130,7 +130,7 @@ function stateAnew(): void {
   if (rnIsAdmin(page.ME?.role)) void sayTurnedIn(first)
 }
 
-/** An admin may still correct money whose week is turned in. */
+/** Tells an admin who may correct a payment that its week is turned in already. */
 async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken']>): Promise<void> {
   const dues = DUES
   const { data } = await client
@@ -179,7 +179,7 @@ function pickPay(choice: Choice): void {
   tell('signMsg', '')
 }
 
-/** What has to be said before anything is written. */
+/** Says what is missing about the payment. Null when nothing is. */
 export function payProblem(): string | null {
   if (PAY_PICK && !PAY_PICK.choice) {
     $('payPick').scrollIntoView({ block: 'nearest' })
@@ -190,10 +190,10 @@ export function payProblem(): string | null {
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
 }
 
-/** The amount that somebody has said was right. */
+/** The amount that the rep has confirmed. */
 let agreed = 0
 
-/** A slip of the finger is soon worth thousands: more than what is due is asked about, once. */
+/** Asks once if the amount is more than what is due: a wrong key soon makes thousands. */
 export async function agreesToAmount(): Promise<boolean> {
   const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
   if (amount <= rest() || amount === agreed) return true
@@ -206,7 +206,7 @@ export async function agreesToAmount(): Promise<boolean> {
   return false
 }
 
-/** What an independent shop has said. */
+/** How an independent shop says it pays. */
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
 /**

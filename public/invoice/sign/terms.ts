@@ -6,25 +6,25 @@ import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../
 /** An invoice that is to be paid. */
 export interface Due {
   id: string
-  /** What of the money is for this one. */
+  /** How much of what is paid now is for this invoice. */
   share: number
-  /** What it comes to beyond money that was taken before. */
+  /** What is due on it after earlier payments. */
   rest: number
-  /** Money that is on record for it, and is stated anew. */
+  /** A payment that is recorded for it already, and that the window can correct. */
   taken: Row<'rn_payments'> | null
 }
 
 export interface Terms {
   method: PayMethod
   cod: boolean
-  /** What a store that is billed is on; nothing where nobody has said so. */
+  /** The terms of a store that is billed, for example Net 30; blank where there are none on file. */
   billed: string
-  /** An independent shop says itself how it pays; `last` is what it said last time. */
+  /** Set for an independent shop, which is asked each time how it pays. `last` is its last answer. */
   shop: { last: string | null } | null
   dues: Due[]
-  /** What was handed over before, and stays as it was taken. */
+  /** Payments that were taken earlier, and stay as they are. */
   before: Taken[]
-  /** Where that is more than the invoice. */
+  /** Invoices for which these are too much, each with the credit that remains. */
   over: [invoice: string, credit: number][]
 }
 
@@ -36,7 +36,7 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const invoices = covered.filter(({ kind }) => kind === 'product')
   const method = rnPayMethodOf(store)
   const shop = store?.independent ? { last } : null
-  // Beside what a store has paid now after all, the rest is billed.
+  // A store on terms has paid for one of the invoices all the same: the others are billed.
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
   const before = invoices.flatMap(({ booked }): Taken[] => booked)
   const over: Terms['over'] = []

@@ -25,13 +25,16 @@ import { clearSign } from './clear.ts'
 import { drawSignDocs, keepChosen, signDocsChosen, type Chosen } from './papers.ts'
 import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
 
-/** One signature keeps its ids for as long as its window is open: sent again, it is the same one. */
+/**
+ * A signature that is being given. Its ids stay the same while the window is open, so that a second press after a lost answer sends the same
+ * signature.
+ */
 interface Signing {
   paper: PaperView
   ink_id: string
-  /** Of the payment that each document may get. */
+  /** For each document, the id of the payment that it may get. */
   payment_ids: Map<string, string>
-  /** Presses without an answer, any of which may have landed: the purchase orders that each document had in them. */
+  /** The purchase orders that were sent for each document without an answer: any of them may be on file. */
   unheard: Map<string, (string | null)[]>
 }
 
@@ -43,7 +46,7 @@ const SIGNED = 'Signed. Submit commits it.'
 
 const covered = () => signDocsChosen().map(({ paper }) => paper)
 
-/** Whoever signs does so for what shows: nothing is read for it. */
+/** Opens the window for the document as it shows, because that is what the store signs. It isn't read again unless the van was short. */
 async function openSign(): Promise<void> {
   if (!(await isHeaded())) return
   const { id } = page.SHOWING!
@@ -132,7 +135,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   const answer = await still('mSign', () =>
     acting(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
   )
-  // Somebody went back, to the window as it was.
+  // The rep has gone back from the question before Submit, and is in the window again.
   if (!answer) return
   const { data: signed, error, status } = answer
   if (!signed) {
@@ -174,7 +177,7 @@ async function cancel(): Promise<void> {
   if (signing?.unheard.size) await lookAfter(signing)
 }
 
-/** The window was left without knowing whether its signature had landed. */
+/** Runs when the window was closed after a press without an answer. Finds out whether the signature has landed. */
 async function lookAfter(signing: Signing): Promise<void> {
   const { id } = signing.paper.doc
   if (page.SHOWING?.id !== id) return

@@ -29,7 +29,7 @@ async function submitShown(): Promise<void> {
   say(isGone ? 'This document is no longer a draft — reloading it.' : CHANGED)
 }
 
-/** `ids`: what was signed together. `remark` is said with whatever comes next. */
+/** Offers to undo what was submitted, and leads on. `ids`: the documents that were submitted together. `remark`: what else to tell the rep. */
 export async function goOn({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const done = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
   offerUndo(done)
@@ -45,11 +45,11 @@ function offerUndo(docs: CallPaper[]): void {
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 
-/** On a throw-away call there are several invoices, each for goods of its own. */
+/** What kind of goods a document bills. A throw-away call has several invoices, which differ in this and are no duplicates. */
 const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'>) =>
   `${kind} ${product_kind ?? 'product'}`
 
-/** To the call's other paper, back to where the call began, or to the list. */
+/** Leads on to the call's next document, back to where the call was opened from, or to the list. */
 async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
   const others = call.filter(({ id }) => id !== doc.id)
   const twin = others.find(

@@ -1,4 +1,4 @@
-// What is about to become evidence, shown only where Submit has something to ask.
+// The dialog before Submit, with what the document says. It only opens when there is something to ask.
 import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
@@ -29,7 +29,7 @@ function facts(doc: CallPaper): Markup {
 
 let answer: (note: string | null) => void = () => {}
 
-/** Answers the note as it then reads, or null when somebody goes back. */
+/** Answers the note as it was typed, or null when the rep goes back. */
 export function confirmSubmit(doc: CallPaper, question: string): Promise<string | null> {
   const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
   $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`
@@ -37,7 +37,7 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !isWriteoff()
   boxOf('submitNote').value = doc.notes ?? ''
-  // Nothing is on its way while somebody reads.
+  // The loading bar stops while the rep reads.
   rnLoading(false)
   return new Promise(resolve => {
     answer = note => {

@@ -23,13 +23,13 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     return true
   }
 
-  // What stops it is for the database to say, which knows the van as it is by now.
+  // If the van seems to lack too much, nothing is asked here: the database knows what it holds now, and refuses if that is so.
   let agreed: Short[] = stops ? [] : short
   for (const one of asked) {
     const question = one === first && agreed.length ? belowZero(agreed) : ''
     if ((question || isWriteoff()) && !(await ask(one, question))) return null
   }
-  // One that is signed anew keeps its first handover; what is signed with it has none yet.
+  // A document that was handed over before keeps that time, even if it was signed again. One that is signed just now has none yet.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
   const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {

@@ -5,7 +5,7 @@ import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 
-/** Documents whose numbers were asked for without anybody pressing the button. */
+/** Documents for which the dialog has opened by itself. */
 const SERIAL_ASKED = new Set<string>()
 
 const unitsOf = ({ qty }: Line): number => Math.max(0, Math.floor(Number(qty)))
@@ -85,7 +85,7 @@ async function save(): Promise<void> {
   settle(true)
 }
 
-/** The button, and the question by itself once a document. */
+/** Draws the button. `ask`: the dialog may open by itself, once for each document. */
 function drawSerials(ask: boolean): void {
   const doc = page.SHOWING
   $('serialsBtn').hidden = true
@@ -110,7 +110,7 @@ export function wireSerials(): void {
   $('serialRows').addEventListener('keydown', event => {
     if (event.key !== 'Enter') return
     event.preventDefault()
-    // A scanner ends each number like this, and walks down the list.
+    // A scanner ends each number with Enter, and so walks down the list.
     const next = boxes()[boxes().indexOf(event.target as HTMLInputElement) + 1]
     if (next) next.focus()
     else $('serialSave').click()

@@ -1,4 +1,4 @@
-// What is said where the van lacks what an invoice takes off it.
+// Messages for when the van lacks what an invoice takes off it.
 import type { Short, VanCheck } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
 

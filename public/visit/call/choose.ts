@@ -1,4 +1,4 @@
-// Which call somebody means: the one that was saved, one of several, or a new one.
+// Finds out which call the rep wants: a saved one, or a new one. Where a store has several, the rep is asked.
 import { rnCallOnFile, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -16,7 +16,7 @@ async function linesOn({ visit, held }: OpenCall): Promise<number | null> {
     .count
 }
 
-/** `typed`: what becomes of that. */
+/** Asks which of several open calls to open. `typed`: a sentence on where unsaved work is, or null. */
 async function severalVisits(
   account: Account,
   calls: OpenCall[],
@@ -24,7 +24,7 @@ async function severalVisits(
 ): Promise<'newest' | 'merge' | 'new' | null> {
   const sizes = await Promise.all(calls.map(linesOn))
   const isOneWeek = new Set(calls.map(({ visit }) => visit.week_ending)).size === 1
-  // What only this device has can't be moved about on the server.
+  // The server merges calls, so none of them may have a save that is still held on this device.
   const canMerge = calls.length > 1 && isOneWeek && calls.every(({ held }) => !held)
   return askChoice(
     `${account.name} has ${counted(calls.length, 'visit')} saved`,
@@ -46,23 +46,23 @@ async function severalVisits(
 }
 
 export interface How {
-  /** The address names the account already. */
+  /** The page's address names the store already, so the browser's history gets no new entry. */
   named?: boolean
-  /** It does, and nothing is asked. */
+  /** Opened by the browser's Back or Forward, or opened again: the address names the store as well, and no question is asked. */
   fromHistory?: boolean
   /** A blank call beside whatever is saved. */
   fresh?: boolean
-  /** The call that is wanted: it was just saved. */
+  /** The id of a call that was just saved, to be opened again. */
   visit?: string | null
-  /** The row that was pressed. Of several the latest one's asks, an older one's opens its own call. */
+  /** The id of the call whose row was pressed. An older call opens at once. For the latest one the rep is asked, if the store has several. */
   resumes?: string | null
-  /** The list is being read meanwhile, and with it the store's shelf. */
+  /** A reading of the list that is under way. The sheet waits for it. */
   list?: Promise<unknown>
 }
 
 export interface Chosen {
   call: OpenCall | null
-  /** What was typed here and never saved, where it is this call's. */
+  /** The unsaved work on this device, if it belongs to this call. */
   draft?: VisitJob | null
   copyAt: number | true | null
   merged: Merged | null
@@ -71,7 +71,10 @@ export interface Chosen {
   isAnew?: boolean
 }
 
-/** A draft is for a new call where its own was never saved, or is gone. On one that was finished it was for that call. */
+/**
+ * Whether a draft belongs on a new call: its own call was never saved, was discarded, or was complete already when the rep typed. If its call was
+ * finished only since, the draft was meant for that one.
+ */
 async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<boolean> {
   if (!draft || calls.some(({ visit }) => isOf(draft, visit))) return false
   if (draft.head.status === 'complete') return true
@@ -81,7 +84,7 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
 
 const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_at))
 
-/** A store has one draft on each device. A blank call takes its place, and another one as soon as somebody types on it. */
+/** Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. */
 function mayDiscard(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
@@ -113,7 +116,7 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
     const call = isNew ? null : newest
     return { call, draft: draftFor(call), copyAt, merged: null, isLive }
   }
-  // No bar runs behind a question.
+  // The loading bar stops while the rep is asked.
   rnBarFinish()
   const on = isNew ? 'the new visit' : its ? `the visit of ${its.visit.visit_date}` : null
   const typed =
@@ -121,7 +124,7 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
   const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
-  // The list and the columns of past calls know of those that went.
+  // After a merge, the list is read again: it still has the calls that are gone, and so would the columns of past calls.
   if (merged) await loadList()
   const call = answer === 'new' || merged?.areGone ? null : newest
   return { call, draft: draftFor(call), copyAt, merged, isLive, isAnew: !call }

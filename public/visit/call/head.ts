@@ -1,4 +1,4 @@
-// What stands above the sheet: whose call it is, in which state, and its two days.
+// Draws what is above the sheet: the store's name, the state of the call, and its two dates.
 import { boxOf, tell } from '../../page/index.ts'
 import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
@@ -26,7 +26,7 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
 const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — ${pill('complete', 'good')}
   ${page.VISIT!.outcome === 'no_sale' && html`${pill('no sale')} ${page.VISIT!.outcome_reason}`} <span class="muted">read only</span>`
 
-/** What is typed stays as it is. */
+/** Draws the line on the state of the call, and leaves the boxes alone: the rep may be typing. */
 export function drawState({ isHeld = false, copyAt = null as number | true | null } = {}): void {
   const state = page.READONLY ? finishedLine() : stateLine(isHeld, copyAt)
   $('sheetSub').hidden = !state

@@ -25,7 +25,7 @@ const isOff = ({ known }: Visit, { part_no }: Line) =>
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => ({
-    // The next save writes the same row.
+    // A new line gets its id here, so that the next save writes the same row.
     ...callLine({ ...line, id: (line.id ??= crypto.randomUUID()) }),
     visit_id,
     distributor_id,
@@ -34,7 +34,7 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
   }))
 }
 
-/** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
+/** The call as it was read, by which a save tells what the rep has changed. `isLive`: the server has answered, and not the device's copy. */
 export const knownOf = (
   account: Account,
   { id, updated_at: at, visit_date, week_ending, notes }: Visit,
@@ -72,7 +72,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       heard_until: page.HEARD_UNTIL,
     },
     rows,
-    // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.
+    // A part that was marked to come off the shelf, and stays after all, is sent as well: an earlier save may have taken it off.
     parRows: lines
       .filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
       .map(line => ({
@@ -109,14 +109,14 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
 })
 
 /**
- * Gives the job the ids of a count that is held for the same store and day: paper that is held with that one points at its lines. A request
- * that got no answer may have landed under the job's own id, and is cleared away with the next sending.
+ * Gives the job the ids of a count that is held for the same store and day, because paper that is held with that count refers to its lines. An
+ * earlier request under the job's own id may have arrived without an answer: `strays` has the next one delete what it left.
  */
 export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
-  // Something of the other one may be on file, too. What it changed of the shelf belongs to the store.
+  // The held count may have arrived as well, so its figures count as possibly saved. Its changes to the shelf go along.
   if (own !== held.head.id) assign(job, withShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born

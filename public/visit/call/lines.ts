@@ -1,4 +1,3 @@
-// A call's lines as they are on file.
 import { rnCallLines, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 

@@ -1,4 +1,4 @@
-// Several saved calls become one, as one act of the database.
+// Merges several saved calls into one. The database does it in one transaction.
 import { NO_SIGNAL, type Followed } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
@@ -11,20 +11,20 @@ type Visit = OpenCall['visit']
 export interface Merged {
   words: string
   isGood: boolean
-  /** Somebody has thrown all of them away meanwhile. */
+  /** Somebody else has discarded all of these calls. */
   areGone?: boolean
 }
 
 interface Answer {
-  /** The one that the first was merged into by somebody else, perhaps. Null where that is gone. */
+  /** The merged call, which may be another one than asked for, if somebody else has merged that. Null if it was discarded. */
   visit: Visit | null
-  /** None of these where it had landed before. */
+  /** These are missing if an earlier request, whose answer was lost, had merged the calls already. */
   moved?: number
   dropped?: number
   followed?: Followed | null
 }
 
-/** Why nothing may be merged: paper that stands on a call that would go. */
+/** Says why the calls can't be merged: one that would be deleted has paper. Null when they can. */
 async function whyNot(others: Visit[]): Promise<string | null> {
   for (const { id, visit_date } of others) {
     const { live, handed, error } = await visitPaper(id)
@@ -39,7 +39,7 @@ async function whyNot(others: Visit[]): Promise<string | null> {
   return null
 }
 
-/** The first one stays, and of two figures for one part its own. */
+/** Merges the others into the first call. Where both have a figure for a part, the first call's is kept. */
 export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merged> {
   const refused = await whyNot(others)
   if (refused) return { words: refused, isGood: false }
@@ -52,7 +52,7 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
   }
   const { visit, moved, dropped, followed } = answer.data as unknown as Answer
   if (!visit) return { words: 'Nothing was merged: these visits are gone.', isGood: false, areGone: true }
-  // The sheet opens with what was noted on the others, too.
+  // The merged call also has the notes of the others, which the sheet shows.
   assign(kept!, visit)
   const both = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''
   const carried = moved === undefined ? '' : ` — ${counted(moved, 'line')} carried across${both}`

@@ -42,17 +42,17 @@ const newVisit = (account: Account): Visit => ({
   created_at: null,
 })
 
-/** The sheet takes what is typed. */
+/** Unlocks the sheet. From here on, what the rep types is kept in a draft. */
 function goOn(): void {
   $('v-sheet').inert = false
   armDraft(true)
 }
 
-/** The call that the list has of a store mostly is the one that opens. */
+/** Guesses which call will open, by what the list knows. It is mostly right, so that call's sheet is read at once. */
 const expected = ({ id }: Account, { fresh, visit, resumes }: How): string | null =>
   fresh ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
-/** Nothing was opened, so no Back leads there. */
+/** Runs when the rep has declined to open anything. The store leaves the browser's history again, so that Back doesn't lead there. */
 async function decline({ named }: How): Promise<void> {
   await rnBackLayerLeft()
   if (!named) return history.back()
@@ -65,17 +65,17 @@ async function open(account: Account, how: How): Promise<void> {
   warmPause()
   const guess = expected(account, how)
   const early = readSheet(account.id, guess)
-  // Whoever goes elsewhere meanwhile waits for none of it.
+  // If the rep goes elsewhere, nobody handles an error of this reading: the browser would report it.
   early.catch(() => {})
-  // Nobody waits for what paper without signal is made from.
+  // What paper without signal needs is read when nothing else loads.
   void rnRested().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
   const { call, copyAt, merged } = chosen
-  // Just saved: what the device has of it is older than the sheet.
+  // The call was to be opened again after its save, but the signal has gone. The sheet stays, because the device's copy is older.
   if (how.visit && !chosen.isLive) return goOn()
-  // A new call beside one that nobody could see would be counted for nothing.
+  // The store may have an open call that the server refuses to show. A new one beside it would be counted for nothing.
   if (chosen.refused) {
     backToPick()
     return tell('pickMsg', `Could not read the open visits of this store: ${chosen.refused}`)
@@ -98,12 +98,12 @@ async function open(account: Account, how: How): Promise<void> {
     return tell('pickMsg', `${before}Could not read the ${unread}`)
   }
   const restored = lay(account, chosen, read, how, isKnown)
-  // Where the address names the store nothing shows yet that could stay until then.
+  // The old view stays until the loading bar is done. A page that was opened at this store has no old view.
   if (!how.named) await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
     show('sheet')
-    // Only what shows can be scrolled, and a page that has just opened stands there.
+    // Only now, because a hidden box can't be scrolled. A page that has just opened is at the top anyway.
     if (!how.named) $('sheetBox').scrollTo(0, 0)
   }
   goOn()
@@ -133,27 +133,27 @@ function lay(
     READONLY: false,
     OPEN_FROM_COPY: copyAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    // But for what this device has sold it since.
+    // Without arrived goods that this device has sold to the store since.
     ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
     HEARD_UNTIL: visit.heard_until ?? null,
   })
-  // Only what was just read says to which state of the call it belongs.
+  // Whether the lines belong to the same save as the head. Somebody may have saved the call between the two answers.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
   visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
-  // Opened for goods that came in, and begun only now: it is made today.
+  // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date.
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
   keepPaper(read.paper)
-  // Of a call that was never saved its draft is all that orders anything.
+  // A new call has no other orders than those of its draft, so it goes by what that knew of turned-down goods.
   if (!call) visit.heard_until = draft?.head.heard_until
   keepRequests(read.requests)
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
   if (fresh) draftClear(account.id)
-  // Before a draft is laid onto it: whoever has typed the same again wants it after all.
+  // Goods that the store has turned down come off before the draft is restored: if the rep has typed the order again there, it stays.
   if (call) takeOff(page.ARRIVED.filter(isOff))
   const restored = draft ? restoreDraft(draft, visit, lines, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
@@ -173,7 +173,7 @@ export async function openAccount(id: string, how: How = {}): Promise<void> {
   const account = accountWith(id)
   if (!account) return
   if (!how.fromHistory && !how.named) rnPushView({ t: page.TERR?.id, a: id })
-  // Another call may still show: what is typed now is for neither.
+  // Another call may still be on screen. It is locked until the new one is there: what was typed now would be saved with neither.
   armDraft(false)
   $('v-sheet').inert = true
   rnLoading(true)

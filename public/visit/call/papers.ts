@@ -1,4 +1,4 @@
-// The documents that a call stands on, and what may become of them when it goes.
+// Reads the documents of a call that is to be discarded or merged, and deletes or voids them.
 import type { HeldDocuments, Row } from '../../data/index.ts'
 import { client, landed, refusal, removal } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
@@ -10,7 +10,7 @@ export type Doc = Pick<
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'
 > & { isHeld?: true }
 
-/** A document that waits on this device, as it will be on file. */
+/** A held document in the form in which the server would answer it. */
 const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[number]): Doc => ({
   id: head.id,
   kind: head.kind,
@@ -25,16 +25,16 @@ const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[numb
 
 export interface VisitPaper {
   docs: Doc[]
-  /** Goes with the call. */
+  /** Documents that can be deleted or voided with the call. */
   live: Doc[]
-  /** The goods have changed hands. */
+  /** Documents that stay, because they are signed or their goods were handed over. */
   handed: Doc[]
-  /** Special orders that it has asked for, and nobody has brought yet. */
+  /** Special orders that the call has requested and that haven't arrived. */
   asked: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
   lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
-  /** What it orders, and no paper has. */
+  /** What the call orders and no document bills. */
   owes: { part_no: string; qty: number }[]
-  /** When the call itself was saved last; null where no save has landed. */
+  /** When the call was last saved on the server; null when it never was. */
   savedAt: string | null
   error: string | null
 }
@@ -58,7 +58,7 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
     loadHeld(),
   ])
   const held = heldInvoiceFor(visit)?.payload.docs?.map(asDoc) ?? []
-  // One that has landed without its ink is signed all the same.
+  // A document that has landed without its signature counts as signed: the signature is still held here.
   const onFile: Doc[] = (data ?? []).filter(({ id }) => !held.some(doc => doc.id === id && doc.status === 'signed'))
   const docs = [...onFile, ...held.filter(({ id }) => !onFile.some(doc => doc.id === id))]
   const isDone = (doc: Doc) => doc.status === 'signed' || isHanded(doc)
@@ -75,10 +75,10 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
   }
 }
 
-/** Each only as it was seen: a list that is a minute old must not void what somebody has signed since. */
+/** Deletes drafts and voids other documents, unless somebody has signed them or handed over their goods since they were read. */
 export async function clearPaper(live: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
   const [gone, kept]: string[][] = [[], []]
-  // What is held goes with its call.
+  // Held documents are discarded with the held call.
   for (const doc of live.filter(({ isHeld }) => !isHeld)) {
     const isDraft = doc.status === 'draft'
     const why = await (isDraft ? deleteDraft(doc) : voidPaper(doc))

@@ -1,4 +1,5 @@
-// Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
+// Reads which calls a store has open, and all that the sheet of one is drawn from. That includes work that is held on this device: the server may not
+// know of it.
 import { isLive, rnOpenCalls, rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { client, early } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -16,7 +17,7 @@ import { readLines } from './lines.ts'
 export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
 const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
 
-/** After a save: the device's copy would else bring the older count back, once there is no signal. */
+/** Reads a call again for the device's copy, after a save. Without signal, an older copy would bring back the older count. */
 export const freshenCopy = (account: string, visit: string) =>
   Promise.all([readOpenVisits(account), readLines(visit), readPaper(visit)])
 
@@ -48,14 +49,14 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
 interface OpenCalls {
   /** Newest first. */
   calls: OpenCall[]
-  /** When the device's copy was made that told of them, or true where it does not say. */
+  /** When the device's copy of these calls was made; true if that isn't known; null if the server has answered. */
   copyAt: number | true | null
   isLive: boolean
-  /** Why the backend does not tell them, although it answers. */
+  /** Why the server refused to list the calls; null when it didn't. */
   refused: string | null
 }
 
-/** What was typed today on a call that is over on this device alone is shown there once more. */
+/** Whether the rep has typed on a call today. If the call is finished on this device only, it opens once more to show that. */
 function isTypedOn(visit: OpenCall['visit']): boolean {
   const draft = draftOf(visit.account_id)
   return !!draft && isOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
@@ -89,12 +90,12 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   }
 }
 
-/** Whichever call is open: its lines are laid onto the store's shelf as it is by now. */
+/** What the sheet of any call at a store needs: the shelf and the prices. */
 const readStore = early((account: string) =>
   Promise.all([readShelf(account), isPriced(account) ? null : readPricing(account)]),
 )
 
-/** All that the sheet of a call is drawn from leaves at once, the longest answers first: a browser asks for six at a time. */
+/** Reads all that a call's sheet is drawn from. The slowest requests come first, because a browser sends only six at a time. */
 export const readSheet = early(async (account: string, call: string | null) => {
   const [[unshelved, pricing], lines, history, paper, requests, note] = await Promise.all([
     readStore(account),
@@ -107,11 +108,11 @@ export const readSheet = early(async (account: string, call: string | null) => {
   return { lines, paper, requests, note, history, pricing, unshelved }
 })
 
-/** The sheet of the store that the address names is read beside the list. */
+/** Begins to read the sheet of the store that the page's address names, while the list is being read. */
 export async function beginSheet(account: string): Promise<void> {
   askOpenVisits.begin(account)
   const asked = askOpenVisits.begun()
-  // Work that leaves the device just now would be missing in these answers, and here by the time that the sheet is drawn.
+  // Held work may be sent while these answers are on their way: then it would be missing in them, and on the device as well.
   if (await rnOutbox.count()) return askOpenVisits.forget()
   readStore.begin(account)
   const open = await asked
@@ -120,11 +121,11 @@ export async function beginSheet(account: string): Promise<void> {
 
 interface CallLines {
   lines: Line[]
-  /** Of two lines of one part the one that gives way: it goes with the next save. */
+  /** Saved lines that the sheet doesn't show, because their part has another line. The next save deletes them. */
   spare: CallLine[]
 }
 
-/** The call's lines on the store's shelf, as they were read, or as this device holds them. */
+/** The lines of a call's sheet, from `rows` as they were read, or from the save that is held on this device. */
 export function linesOfCall({ visit, held }: OpenCall, rows: CallLine[]): CallLines {
   if (held) return { lines: linesOfJob(visit.account_id, held.payload), spare: [] }
   const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], rows)

@@ -1,4 +1,4 @@
-// What was typed here and never saved is back on the sheet: the rep is told, and asked where it is old.
+// Tells the rep that unsaved work is back on the sheet. If it is from another day, the rep is asked for which call it was.
 import { askChoice, tell } from '../../page/index.ts'
 import { rnBookedWeek, rnToday, usDay } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { mdOf, shortDate, timeOf } from '../figures.ts'
 import { callsOf } from '../held/jobs.ts'
 import { page, type Account } from '../state.ts'
 
-/** A blank sheet would read as though the count were gone. */
+/** Says that the store's open call isn't on this device, because there is no signal. Else the rep would take the blank sheet for a lost count. */
 export function sayUnseen({ id }: Account): void {
   const open = callsOf(id).find(({ status }) => status === 'open')
   if (open)
@@ -18,7 +18,7 @@ export function sayUnseen({ id }: Account): void {
     )
 }
 
-/** `again` opens the call once more, without them. */
+/** `again` opens the call without the restored work. */
 export function sayRestored(draft: Restored, again: () => void): void {
   markRestored(draft)
   const clean = element(html`<a href="#">Start clean instead</a>`)
@@ -36,7 +36,7 @@ export function sayRestored(draft: Restored, again: () => void): void {
   if (draft.isOld) void askWhich(draft, day, again)
 }
 
-/** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
+/** Asks whether old counts are for today's call, or for one on the day when they were typed: else they would get a wrong date. */
 async function askWhich({ n, at, date }: Restored, day: string, again: () => void): Promise<void> {
   const answer = await askChoice(
     `Counts from ${day} were never saved`,

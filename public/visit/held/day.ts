@@ -1,12 +1,12 @@
-// A wrong clock has dated a call on a day that can't be, or on one of several, or a sale at a time that nobody can tell. Before it is sent, whoever
-// made it says when it was.
+// Where this device's clock was wrong, a held call may have a wrong date, or a sale an uncertain time. Before it is sent, the rep is asked when it
+// was.
 import { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnOutbox, type HeldDocuments, type Job } from '../../data/index.ts'
 import { askChoice, boxOf } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { mdOf } from '../figures.ts'
 
-/** `paper`: what waits with it. Answers false when nobody has said so, or the device did not take it. */
+/** `paper`: the documents that are held with the call. Answers false when the rep gives no answer, or the device could not keep it. */
 export async function settleDay(job: Job, paper?: HeldDocuments): Promise<boolean> {
   const { account, visit_date: was } = job.label
   const today = rnToday()
@@ -14,7 +14,7 @@ export async function settleDay(job: Job, paper?: HeldDocuments): Promise<boolea
   const isTimed = !!paper && rnAsksItsTime(paper)
   const asksDay = rnAsksItsDay(job)
   const possible = rnDaysOf(job)
-  // No book holds a year like 1970, and no call has been on a day to come.
+  // The date that the call has now is offered as well, unless it is in the future, or in a year like 1970, at which a clock without power starts.
   const own = was < '2000' || was > today ? [] : [was]
   const days = new Set(asksDay ? [today, ...possible, ...own] : possible.filter(day => day >= was))
   const title = asksDay ? `Which day was the call at ${account}?` : `When did ${account} sign?`

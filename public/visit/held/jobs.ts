@@ -1,4 +1,4 @@
-// Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
+// Held work: counts and documents that are on this device only. The list begins with it, because nothing else there can still be lost.
 import {
   rnAnswers,
   rnAwaitsInk,
@@ -51,7 +51,10 @@ const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
-/** One that was closed on this device, or whose goods have all been handed over, is over, though nobody else knows yet. */
+/**
+ * The status of a call with what is held here. It is complete if it was closed on this device, or all its goods were handed over, even before the
+ * server knows.
+ */
 export function statusHere({ id, status }: { id: string; status: string }): string {
   const docs = heldInvoiceFor(id)?.payload.docs ?? []
   const isOver = docs.length > 0 && docs.every(({ submit }) => submit)
@@ -63,8 +66,8 @@ export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? 
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
 /**
- * What has left the van and its stock doesn't tell: with documents that wait here, but for those of this call, and with those that have only just gone.
- * `account`: only what that store has got.
+ * How many units of a part have left the van since its stock was read: sold with held documents, except those of `call`, or with documents that were
+ * sent since. `account`: only what that store has got.
  */
 export const soldHere = (key: string, call: string | null, account?: string): number =>
   [
@@ -82,7 +85,7 @@ export const heldDocsOf = (account: string): HeldDocument[] =>
     .filter(({ payload }) => payload.account_id === account)
     .flatMap(({ payload }) => payload.docs ?? [])
 
-/** Answers whether a count of this call was held. */
+/** Removes a call's held count from the device, and its held documents if `withPaper`. Answers whether there was a count. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
   await loadHeld()
   const gone = HELD.filter(job => (isCount(job) ? job.payload.head.id : withPaper && job.payload.visitId) === visit)
@@ -91,7 +94,7 @@ export async function forgetHeld(visit: string, withPaper = false): Promise<bool
   return gone.some(isCount)
 }
 
-/** What keeps a job here, a line each. */
+/** Why a job is still held, one line for each reason. */
 const whyHere = (job: Job): Markup[] =>
   [
     job.lastError !== null && html`<span class="msg">Would not send: ${job.lastError}</span>`,
@@ -128,13 +131,13 @@ function heldWords(): string {
   return `${[visits && counted(visits, 'visit'), docs && counted(docs, 'document')].filter(Boolean).join(' and ')} are`
 }
 
-/** A press on Send: what comes of it stays on the line, whatever is drawn meanwhile. */
+/** True from a press on Send until every job was tried. Meanwhile the message line isn't overwritten when the list is drawn. */
 let isSending = false
-/** What was held when the line was told it. Until that changes it stays true. */
+/** The held jobs at the time of the last message on sending. The message stays until they change. */
 let toldOf: string | null = null
 const stateOf = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
-/** `said`: the line tells what a sending came to, and keeps it. */
+/** `said`: the message line tells the result of sending, and keeps it. */
 export function renderHeld(said = isSending || toldOf === stateOf()): void {
   const stranded = strandedDrafts()
   $('heldCard').hidden = !HELD.length && !stranded.length
@@ -158,20 +161,20 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
   void readSenders(HELD, stranded, renderHeld)
 }
 
-/** `undated`: nobody has said which day it was. */
+/** `undated`: the rep was asked for the day, and hasn't said it. */
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
-/** An answer tells what time it is, and so whether a wrong clock has dated what is held: that is put right, or asked about. */
+/** An answer from the server tells the right time. Held work that a wrong clock has dated is corrected by it. */
 export async function hearTime(): Promise<void> {
   await rnAnswers()
   HELD = await rnOutbox.putRight()
 }
 
-/** `sentTo`: hears where the first document of a job stands now. */
+/** Sends a held job, a count before its documents. `sentTo` gets the id under which the first document is on the server. */
 export async function sendHeld(id: string, sentTo?: (document: string) => void): Promise<Outcome> {
   let job = await rnOutbox.get(id)
   if (job?.kind === 'invoice') {
-    // Documents point at the lines of their count, and are dated with it.
+    // Documents refer to the lines of their count, and are dated with it, so the count goes first.
     const count = heldVisitJob(job.payload.visitId)
     const first = count ? await sendHeld(count.id) : 'sent'
     if (first !== 'sent') return first
@@ -197,13 +200,13 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
 
-/** What is known of documents that are to be discarded here. */
+/** Says whether a call's held documents may be on the server already, for the question before they are discarded. */
 export const neverSent = (visit: string): string =>
   rnUnheardPaper.has(visit)
     ? 'They were sent and no answer came, so they may be on file all the same: then they are to be voided there.'
     : 'They were never sent, so this cannot be undone.'
 
-/** What nobody could bring back: ink and money. */
+/** Names the signatures and the money that go with held documents: nobody could bring them back. */
 function taken({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
@@ -212,7 +215,7 @@ function taken({ payload: { docs = [] } }: HeldDocuments): string {
     : ''
 }
 
-/** The one act on the list that can't be undone: its question names what goes. */
+/** Asks before held work is discarded. Nothing on the list is as final, so the question names what is lost. */
 async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
@@ -246,10 +249,10 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       if (outcome === 'offline') break
       if (outcome === 'error') why ||= $('heldMsg').textContent
     }
-    // Not hidden behind the "Sent." of those that came after it.
+    // Later jobs may have replaced the first refusal with their "Sent."
     if (why) tell('heldMsg', why)
     button.disabled = false
-    // A count goes along with its documents, also where these are refused.
+    // Even after a refusal something may have been sent: a count goes before its documents.
     if (HELD.length < before) await reload()
     isSending = false
     renderHeld(ids.length > 0)
@@ -259,7 +262,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     let left = ''
     for (const job of HELD) {
       if (await rnIsWorkedOn(job)) left = job.label.account
-      // A count goes with its paper.
+      // `sendHeld` sends a count together with its documents.
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)
@@ -299,13 +302,13 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   addEventListener('rn-outbox-changed', ({ detail }) => {
     void loadHeld().then(() => renderHeld(true))
     if (!detail?.elsewhere) return
-    // Another page has held, sent or discarded some, and goes on perhaps.
+    // Another tab has held, sent or discarded work, and may go on: the list is read once that has stopped.
     clearTimeout(reloading)
     reloading = window.setTimeout(() => void reload(), 1500)
   })
   addEventListener('rn-outbox-sent', ({ detail }) => {
     const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''
-    // What has left the device stands on the list, also for whoever is at the next store meanwhile.
+    // The list now has the calls that were sent. It is read even if the rep is at another store already.
     void reload().then(() => {
       if (detail.sent && isShowing('pick'))
         tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok')

@@ -1,4 +1,4 @@
-// Paper that waits on this device was made from the order as it was then: that order stands until the paper is sent or discarded.
+// Held documents were made from the order as it was then, so the order must not change until they are sent or discarded.
 import { keyOf } from '../catalogue.ts'
 import type { Line } from '../state.ts'
 import { heldInvoiceFor } from './jobs.ts'

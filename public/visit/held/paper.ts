@@ -6,13 +6,13 @@ import { rnKindLabel, sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
-/** An empty one where neither signal nor copy answers: the paper itself says what is missing. */
+/** Reads the letterhead. It is empty where neither the server nor the device has it: the paper itself says what is missing. */
 export const distReads = async (): Promise<Distributor> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 
 export const heldLabel = ({ kind, product_kind }: HeldDocument['head']): string =>
   product_kind && product_kind !== 'product' ? `Invoice · ${product_kind}` : rnKindLabel(kind)
 
-/** Half a cent goes up, below nothing too, as in the database. */
+/** Rounds to cents as the database does: half a cent goes up, also below zero. */
 const cents = (amount: number) => Math.floor(Number((amount * 100).toFixed(6)) + 0.5) / 100
 
 const amountOf = ({ qty, unit_price, unit_incentive }: HeldDocument['lines'][number]): number | null =>

@@ -1,4 +1,4 @@
-// The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
+// Shows a call's held documents. Without signal they are signed, submitted, printed and discarded here.
 import {
   rnOutbox,
   rnTrueNow,
@@ -21,16 +21,16 @@ import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null
-/** Another tab has thrown it away. */
+/** Another tab has discarded `HELD_JOB`. */
 let isDiscarded = false
 let HELD_DIST: Letterhead | null = null
-/** Money that the store's next invoice is paid with, oldest first, as far as this device knows. */
+/** Money that was taken on paper that is void now, oldest first. The store's next invoice is paid with it. It may be out of date without signal. */
 let WAITING: Row<'rn_waiting_money'>[] = []
 
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
-/** What is left of it once the other invoices are sent that the store has signed for on this device. */
+/** What is left of `WAITING` for this document, after the other invoices that the store has signed on this device. */
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []
   await loadHeld()
@@ -42,10 +42,10 @@ export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING
   return left
 }
 
-/** Somebody has paper before them that isn't handed over yet. */
+/** Whether the view shows documents that are still to be signed or submitted. */
 export const isSigning = (): boolean => isShowing('held') && !!HELD_JOB?.payload.docs?.some(({ submit }) => !submit)
 
-/** How many documents of this call wait here, under the head of its sheet. */
+/** Says above the sheet how many documents of this call are held. */
 export async function sayHeldDocs(): Promise<void> {
   await loadHeld()
   const n = (!page.READONLY && heldInvoiceFor(page.VISIT?.id ?? null)?.payload.docs?.length) || 0
@@ -58,7 +58,7 @@ export async function sayHeldDocs(): Promise<void> {
 }
 
 async function toSheet(): Promise<void> {
-  // What the van lacked may have come off the order since it was drawn.
+  // The sheet is drawn again, because lost sales may have come off the order.
   backToSheet()
   await sayHeldDocs()
 }
@@ -100,8 +100,8 @@ const lost = 'This device could not keep that. Do not close this page.'
 const thrownAway = 'Another tab has discarded these documents. Go back to the count to make new ones.'
 
 /**
- * Changes a held document, or answers why not. What the device did not take never happened: then the screen shows what is held.
- * Paper that was sent meanwhile is held once more: what was signed here lands on the document that stands.
+ * Changes a held document, or answers why that failed. After a failure the screen still shows what the device holds. If another tab has sent the
+ * documents already, they are held once more: what is signed here then lands on the document that the server has.
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
   if (!HELD_JOB) return lost
@@ -109,7 +109,7 @@ export async function changeHeld(i: number, change: Partial<HeldDocument>): Prom
   if (!there) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()
-    // Made anew by another tab, perhaps.
+    // Another tab has discarded the documents, and may have made new ones.
     if (isDiscarded || heldInvoiceFor(visitId)) return thrownAway
     rnUnheardPaper.note(visitId)
   }
@@ -182,7 +182,7 @@ async function submit(i: number): Promise<void> {
   else tell('heldDocMsg', 'Submitted on this device — it is committed once it is sent.', 'ok')
 }
 
-/** One document alone: a customer signs the printed copy in ink. */
+/** Prints one document, for a customer who signs on paper. */
 function print(i: number): void {
   if (HELD_DIST?.isUnread)
     return tell('heldDocMsg', 'Your letterhead is not on this device, so this would not say whom it is from.')
@@ -192,7 +192,10 @@ function print(i: number): void {
   window.print()
 }
 
-/** Documents follow their count. Once that is through some of them may stand, and no others are to be made without a look at what does. */
+/**
+ * After an attempt to send: once the count is gone from the device, some of its documents may be on the server. New ones are made only after a look
+ * at those.
+ */
 async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
   if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
@@ -209,7 +212,7 @@ async function discard(): Promise<void> {
   )
     return
   if (await isGone()) return tell('heldDocMsg', gone())
-  // What was never sent can be made anew, though its count may have gone ahead of it.
+  // Documents that were never sent can be made again, even if their count was sent before them.
   if (rnUnheardPaper.has(job.payload.visitId)) await noteSending(job.payload)
   else page.PAPER_LIVE_EMPTY = !page.PAPER.length
   await rnOutbox.remove(job.id)
@@ -233,7 +236,7 @@ async function sendNow(): Promise<void> {
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
-  // Browsers go back at any time, and by now the rep may be counting at another store.
+  // The rep may be counting at another store by now, with the browser's Back for instance.
   if (page.ACCOUNT?.id !== payload.account_id) return
   if (document) goToDoc(document, 'Sent — this is the document as the server holds it, with its number.')
   else await toSheet()
@@ -248,7 +251,7 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   $('heldDocs').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-act]')
     if (!button) return
-    // What was pressed has made way for the next act.
+    // The button that was pressed is gone: the focus goes to the one for the next step.
     void Promise.resolve(acts[button.dataset.act!]!(Number(button.dataset.doc))).then(() => refocus())
   })
   for (const id of ['heldDocsLine', 'crumbHeld']) {
@@ -261,6 +264,6 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   }
   $('heldBack').addEventListener('click', () => void toSheet())
   $('heldDiscard').addEventListener('click', () => void discard())
-  // The page leaves with the answer: nobody is to be signing by then, nor to discard what is just landing.
+  // The view is locked until the answer comes: nobody may sign or discard documents that are being sent.
   $('heldSendNow').addEventListener('click', () => void acting('v-held', sendNow))
 }

@@ -1,10 +1,10 @@
-// Who may send what was refused to this login: a store or its territory may have changed hands.
+// Finds out who may send held work that this login may not: its store may belong to another rep or territory now.
 import { asJson, isLive, rnIsOthers, type Job, type VisitJob } from '../../data/index.ts'
 import { client, whoMay } from '../../page/index.ts'
 
-/** Names by job, where this login may not send it; null where its store is gone. */
+/** By the id of a job: the names of those who may send it, where this login may not. Null if its store is gone. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
-/** What was asked about. Once it is read from the device anew, the same may be somebody else's to send. */
+/** What the server was last asked about. When the jobs are read from the device again, which makes a new array, it is asked once more. */
 let askedFor: { jobs: Job[]; typed: string } | null = null
 
 function asked({ id, kind, payload }: Job) {
@@ -12,7 +12,7 @@ function asked({ id, kind, payload }: Job) {
   return { id, account_id, paper: kind === 'invoice' }
 }
 
-/** `drafts`: of stores that have left the list. */
+/** `drafts`: unsaved counts at stores that are no longer on the list. */
 export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
   const typed = drafts.map(({ head }) => head.id).join()
   if (jobs === askedFor?.jobs && typed === askedFor.typed) return
@@ -33,7 +33,7 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
 const office = 'Show this to the office before you discard it.'
 const isGone = (id: string) => SENDERS[id] === null
 
-/** What became of the store of a draft. */
+/** Says what happened to the store of a draft. */
 export const lostWith = ({ head }: VisitJob): string =>
   `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${office}`
 

@@ -1,4 +1,4 @@
-// Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
+// The window in which a held document is signed. The signature, the signer's name and the payment are kept until the document is sent.
 import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
   beforeWords,
@@ -68,7 +68,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   if (!doc) return
   const drawn = box.ink(how)
   if (!drawn) return
-  // A count of the van is held against this moment.
+  // It has to be the right time: by it the server tells whether the goods left the van before or after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
   const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: box.signer() }
   const why = await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })

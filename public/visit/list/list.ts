@@ -1,4 +1,4 @@
-// The list as a whole: read anew, or shown again as it was left.
+// Reads the Visits list again, or shows it as it was left.
 import { rnOutboxDrain } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnPushView } from '../../session/index.ts'
@@ -10,14 +10,14 @@ import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
 export async function loadAll(): Promise<void> {
-  // Held work may go while somebody still picks a territory.
+  // Held work may be sent while the rep is still choosing a territory.
   if (!page.TERR) return
   await Promise.all([loadList(), loadHeld()])
   renderPick()
   warmQuietly()
 }
 
-/** Shows the list, whatever is being opened. */
+/** Shows the list. A call that is still being opened doesn't come up any more. */
 export function showPick(): void {
   asking()
   page.READONLY = false

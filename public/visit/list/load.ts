@@ -1,4 +1,4 @@
-// What the list reads. Everything that the address decides has left before the territory is known.
+// Reads what the Visits list shows. All that depends on the page's address alone is requested before the territory is known.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
@@ -24,24 +24,24 @@ type Doc = Pick<
   'id' | 'document_no' | 'kind' | 'status' | 'signed_at' | 'signed_on_paper' | 'delivered_at'
 >
 
-/** Special orders that have come in for the territory's stores, and whose paper nobody has signed. */
+/** Special orders that have arrived for the territory's stores, and whose paper isn't signed or handed over. */
 export let ARRIVED_ALL: Arrived[] = []
 
-/** Paper that this login has raised, and that other paper of its call has made too much. */
+/** Documents made by this login that other documents of the same call have made superfluous. They were voided, or bill too much. */
 export type News = Pick<
   Row<'rn_invoices'>,
   'id' | 'account_id' | 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'
 >
 export let NEWS: News[] = []
 
-/** What the list lacks because it was never read, and why. */
+/** What the list lacks because it was never read, and why; null when it lacks nothing. */
 export let LIST_UNREAD: string | null = null
-/** All of it has answered, from the device's copy perhaps, or is being read: begun anew meanwhile it would keep waiting whoever waits for it. */
+/** False when a part of the list could not be read. True while it is being read: a second reading would only keep everybody waiting. */
 export let isListWhole = true
-/** Accounts that a territory keeps for itself and nobody calls on: old ones are still there. */
+/** Accounts that a territory has for itself, apart from the throw-away account. Nobody calls on them; some old ones are still there. */
 let UNCALLED = new Set<string>()
 
-/** The territory's stores, those of all stores that are somebody's own, and retired ones with a call in progress. */
+/** Reads the territory's stores, the accounts of all territories that are no stores, and retired stores with a call in progress. */
 export const readAccounts = early((territory: string) =>
   Promise.all([
     client
@@ -59,7 +59,7 @@ export const readAccounts = early((territory: string) =>
   ]),
 )
 
-/** Comes back when the van is known, for whoever opens a call before. */
+/** Resolves when the van's stock was read. A call that is opened before waits for it. */
 export let stock = Promise.resolve()
 
 export const loadStock = (): Promise<void> => (stock = readStock())
@@ -75,11 +75,11 @@ async function readStock(): Promise<void> {
     loadCanon(),
   ])
   const { data, error } = answer
-  // What the van held when it was last asked is better than nothing.
+  // Without an answer, the last known stock is better than nothing.
   if (error) return
   if (isLive(answer)) rnSoldSince.forget()
   page.IS_NEW_VAN = !data.length
-  // Two spellings of one product are one balance.
+  // A part may be listed under two spellings: its stock is the sum of both.
   const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
   page.AVAIL = new Map([...known].map(key => [key, 0]))
   for (const { part_no, on_hand } of data) {
@@ -88,19 +88,19 @@ async function readStock(): Promise<void> {
   }
 }
 
-/** What the list knows has come in for a store, and no paper has: a sheet goes by it until its own reading answers. */
+/** A store's arrived special orders that no document bills, as the list knows them. A sheet goes by them until it has read its own. */
 export const arrivedAt = (account: string): Arrival[] =>
   ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
     ...order,
     isHanded: false,
   }))
 
-/** The list says nothing more of them, and the next sheet knows it before it has read its own. */
+/** Notes that special orders were turned down. The list stops showing them, and the next sheet knows it before it has read its own. */
 export function noteTurnedDown(all: { id: string }[], turndown: Arrived['turndown']): void {
   for (const order of ARRIVED_ALL) if (all.some(({ id }) => id === order.id)) order.turndown = turndown
 }
 
-/** Its paper has just been made: without signal the list would go on telling of what that bills. */
+/** Takes a store's arrived special orders off the list, because its paper has just been made. Without signal the list could not be read again. */
 export function forgetArrivedAt(account: string): void {
   ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)
 }
@@ -135,12 +135,12 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
 
 const shelfRows = () => client.from('rn_account_products').select('*')
 
-/** Stores whose shelves were read by themselves since the territory's were asked for. */
+/** Stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
 let fresher = new Set<string>()
 
 /**
- * The shelves of all stores, for a call without signal: the device's copy is found only by this very request. Nobody waits for them, so they
- * are read behind whatever somebody waits for.
+ * Reads the shelves of all stores, for calls without signal: the device's copy answers only this very request. Nobody waits for it, so it comes after
+ * whatever somebody waits for.
  */
 const loadShelves = newest(
   (ids: string[]) => {
@@ -159,14 +159,14 @@ function keepShelf(account: string, shelf: ShelfRow[]): void {
   page.SHELF_SIZES.set(account, shelf.length)
 }
 
-/** Comes back when the device has its copy of them, or could not get one. */
+/** Resolves when the device has a copy of all shelves, or could not get one. */
 export let shelves: Promise<unknown> = Promise.resolve()
 
 function copyShelves(ids: string[]): void {
   const mine: Promise<unknown> = (shelves = rnRested().then(() => (mine === shelves ? loadShelves(ids) : shelves)))
 }
 
-/** A store's shelf as it is by now, or as the territory's were read last. Answers why nothing is known of it, or null. */
+/** Reads a store's shelf. Without signal, the last copy of all shelves has to do. Answers why nothing is known of it, or null. */
 export async function readShelf(account: string): Promise<string | null> {
   const answer = await rnFetchAll(() => shelfRows().eq('account_id', account).eq('active', true).order('sort'))
   if (isLive(answer)) {
@@ -177,13 +177,13 @@ export async function readShelf(account: string): Promise<string | null> {
     if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
   }
   if (page.SHELVES.has(account)) return null
-  // The signal may have gone before the device had them all.
+  // If the signal went before all shelves were read, the device may still have an older copy of this one.
   if (!answer.error) keepShelf(account, answer.data)
   return answer.error?.message ?? null
 }
 
 const STORES_KEY = 'rn.stores'
-/** The stores that the list of a territory had last, on this device: what hangs on them needs not wait for them. */
+/** The stores that the territory's list had last on this device. With them, their calls can be requested before the stores are read. */
 const storesOf = (territory: string): string => {
   const [of, ...ids] = device.read(STORES_KEY)?.split(' ') ?? []
   return of === territory ? ids.join(' ') : ''
@@ -203,7 +203,7 @@ const readCalls = early((list: string) =>
   ),
 )
 
-/** What only the list says of its stores. */
+/** Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and news on documents. */
 const readMarks = early((list: string, me: string) =>
   Promise.all([
     readArrived(idsOf(list)),
@@ -220,10 +220,10 @@ const readMarks = early((list: string, me: string) =>
 )
 
 let stands = () => {}
-/** Comes back when the page's first list is known, for what is read beside it. */
+/** Resolves when the first list of stores was read. */
 export let listed = Promise.resolve()
 
-/** Before anybody knows whether the territory is one that this login may see. The longest answers begin first. */
+/** Sends the list's requests before it is known whether this login may see the territory. The slowest go first. */
 export function beginList(territory: string, isForSheet: boolean): void {
   listed = new Promise(done => {
     stands = done
@@ -234,7 +234,7 @@ export function beginList(territory: string, isForSheet: boolean): void {
   if (known && !isForSheet) readMarks.begin(known, page.ME!.id!)
 }
 
-/** The stores that the list has, or had last: read anew, it mostly has the same. */
+/** The stores on the list, or on the last one. When the list is read again, it mostly has the same. */
 const storesNow = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
 async function readListed(isForList: boolean) {
@@ -255,7 +255,7 @@ async function readListed(isForList: boolean) {
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
-  // Beside their calls, where this device didn't know the stores.
+  // If this device had other stores, what the list shows of these is requested together with their calls.
   if (isForList && ids !== known) readMarks.begin(ids, page.ME!.id!)
   const visits = await (asked && ids === known ? asked : readCalls(ids))
   return { stores, called, writeoffs: own(true), kinds, visits }
@@ -264,7 +264,7 @@ async function readListed(isForList: boolean) {
 const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
-/** The stores and their calls: all that a sheet needs of the list, which itself needs more. What could not be read stays as it was last known. */
+/** Reads the stores and their calls, which is all that a sheet needs of the list. What can't be read stays as it was. */
 export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds, visits }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
@@ -282,7 +282,7 @@ export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds
 const layMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
-    // Without signal the device's copy of the shelves tells it.
+    // Without signal, the sizes come from the device's copy of the shelves.
     if (marks[1].error?.message === NO_SIGNAL) await loadShelves(idsOf(ids))
     return marks
   },

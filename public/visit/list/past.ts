@@ -1,4 +1,4 @@
-// One account's calls, to read or to go on with.
+// All calls of one store, to look at or to go on with.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'

@@ -71,10 +71,10 @@ const openRow = (
   <button type="button" class="btn go" data-open="${id}" data-visit="${visit.id}">Resume</button>
 </li>`
 
-/** What was read and is none has other words than what could not be read. */
+/** A dash where something could not be read, so that it isn't taken for none. */
 const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? none : '—')
 
-/** Where a phone has no room for the year of an earlier one, that goes under its day. */
+/** The date of a store's last call. On a phone, the year of an earlier one may go below the day. */
 function lastCall({ visit_date }: PastVisit): Markup {
   const [month, day, year] = mdOf(visit_date).split('/')
   return html`${month}/${day}${year && html`/<wbr>${year}`}`
@@ -86,7 +86,7 @@ function storeRow({ id, name }: Account): Markup {
   const isThrow = page.THROW.has(id)
   const canOpen = !!size || isThrow
   const isOpen = visits[0]?.status === 'open'
-  // An older one may be open again, whose paper was made void.
+  // Not only the latest call: an older one is open again when its paper was voided.
   const hasOpen = visits.some(({ status }) => status === 'open')
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
@@ -161,12 +161,12 @@ export function renderPick(): void {
   fillOpen()
   $('throwBtn').hidden = !page.ACCTS.some(({ id }) => page.THROW.has(id))
   $<HTMLAnchorElement>('cardsBtn').href = `writeback.html?t=${t}${rnReturnHere()}`
-  // The Android shell can't save a file.
+  // The Android app can't save a file.
   $('cardsBtn').hidden = !!window.RNPrintBridge || !!window.RNShareBridge
   drawStores()
 }
 
-/** At every keystroke in the filter: the stores are drawn anew, and the open calls say what is on them by now. */
+/** Runs for each key typed in the filter. Draws the stores, and reads again what is on the open calls. */
 export function filterStores(): void {
   drawStores()
   fillOpen()
@@ -217,7 +217,7 @@ async function openTotals(ids: string[]): Promise<void> {
   }
 }
 
-/** An unsigned document is what keeps a call open, or something that is on none. */
+/** Says what keeps each open call open: an unsigned document, or something that is on none. */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     lots(ids).map(some =>

@@ -1,4 +1,4 @@
-// A note to the store's people after a call, in the distributor's own words.
+// Emails the store's people after a call, in the distributor's own words.
 import { client, pressed } from '../../page/index.ts'
 import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

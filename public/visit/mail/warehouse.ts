@@ -1,4 +1,4 @@
-// Tells the warehouse what a saved order will want on the rep's next load. Nothing is submitted: the call stays open.
+// Emails the warehouse what a saved order will need on the rep's next load. Nothing is submitted: the call stays open.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
@@ -122,7 +122,7 @@ async function emailWarehouseOrder(): Promise<void> {
     return tell('sheetMsg', 'A date of call is needed before this can be sent to the warehouse.')
   }
   const visit = page.VISIT
-  // What is held on this device the load ticket cannot see yet.
+  // A call that is held on this device can't be on the load ticket yet.
   const saved = await persist('open', 'sumMsg')
   if (!saved || saved.isHeld || page.VISIT !== visit) return
   await openSummary()

@@ -1,4 +1,4 @@
-// A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
+// Makes a call's documents from its saved lines. All ways to make paper lead here, so that all paper is the same.
 import type { CallLine, Insert, Row } from '../../data/index.ts'
 import { mistypedMachines } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -17,7 +17,7 @@ export interface PaperInputs {
   priceBy: Map<string, Price>
   prodBy: Map<string, Product>
   st: Settings | null
-  /** Why not all of it is known: lines would go on the wrong paper, or without their price. */
+  /** Why some of this could not be read, or null. With signal no paper is made then: lines could go on the wrong document, or have no price. */
   error: string | null
 }
 
@@ -71,7 +71,7 @@ export function docHeadOf(
   }
 }
 
-/** The store's number, which the manufacturer has another one for. */
+/** The store's customer number. The manufacturer may have another one for it, which goes on OEM slips. */
 export const customerNo = (kind: string, st: Settings | null): string | null =>
   (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
 
@@ -94,7 +94,9 @@ export function docLineOf(line: CallLine, sort: number, { account, priceBy, prod
   }
 }
 
-/** Nobody signs for a mistyped number of machines. What is thrown away is written off, however many; but a scanned number is no quantity. */
+/**
+ * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. Written off, machines may be any number.
+ */
 export function mistypedIn(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
   if (scanned) return `${scanned.ordered} of ${scanned.part_no}? Check the quantity.`
@@ -107,7 +109,10 @@ export function mistypedIn(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 
 
 const apart = ['equipment', 'promo']
 
-/** What is thrown away goes on paper of its own for machines and for promotion: those books are kept apart. */
+/**
+ * Sorts lines into documents: invoice, OEM slip and credit memo. Written-off machines and promotional goods have an invoice each, because they are
+ * booked separately.
+ */
 export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): DocGroup[] {
   const sold = lines.filter(({ oem, qty }) => !oem && qty > 0)
   const ownBook = (line: DocLine) => {

@@ -1,4 +1,4 @@
-// What a document's lines are made from.
+// Reads what documents are made from, besides the order: prices, products and the store's settings.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -31,7 +31,7 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
   const prodBy = new Map(products.data.map(product => [product.id, product]))
-  // What isn't on the shelf costs what the store's list says.
+  // Parts that aren't on the shelf have the price of the store's price list.
   const others = lines.filter(
     ({ part_no, product_id }) => product_id && !prodBy.get(product_id)?.oem && !priceBy.has(keyOf(part_no)),
   )

@@ -1,4 +1,4 @@
-// Reads which documents a call stands on, and which of them carries each part.
+// Reads which documents a call has, and which of them bills each part.
 import { rnPaperCopy, rnUnheardPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ interface CallPaper {
   by: Map<string, Paper>
   billed: Billed[]
   error: string | null
-  /** Also where nothing answers now, and the device knows it from before. */
+  /** Whether the documents are known. Without signal the device may know them from before. */
   isKnown: boolean
 }
 
@@ -52,7 +52,7 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
       .eq('rn_invoices.visit_id', visit)
       .neq('rn_invoices.status', 'void')
       .order('sort'),
-    // Parts go by the catalogue's spelling.
+    // `keyOf` needs the catalogue.
     loadCanon(),
   ])
   if (error) {
@@ -72,7 +72,7 @@ function laid({ all, lines }: PaperRead): CallPaper {
     return { ...doc, product_kind, again }
   })
   const by = new Map<string, Paper>()
-  // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.
+  // Of several documents that bill a part, the oldest counts. Lines are found by their id, too, because a part may be billed under another number.
   for (const doc of docs) {
     for (const { visit_line_id, part_no } of lines.filter(({ invoice_id }) => invoice_id === doc.id)) {
       for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
@@ -86,12 +86,12 @@ export function keepPaper({ docs, by, billed, isKnown }: CallPaper): void {
 }
 
 let asked = 0
-/** The newest reading whose answer is in the page. */
+/** The latest reading whose answer is on `page`. */
 let kept = 0
 
 /**
- * Reads the open call's paper anew: the rep may have signed or voided some on another page or device. What is known stays until the answer is
- * there, and after a failure, of which the caller hears.
+ * Reads the open call's documents again, because some may have been signed or voided on another page or device. Until the answer comes, and after a
+ * failure, the known ones stay. Answers why it failed, or null.
  */
 export async function loadPaper(): Promise<string | null> {
   const visit = page.VISIT

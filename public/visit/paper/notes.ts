@@ -1,4 +1,4 @@
-// Says which paper a call has, on both its heads and under every line that stands on some.
+// Says which documents a call has: above its sheet, above its summary, and under each line that one of them bills.
 import { rnDocName, rnDocTitle } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
@@ -21,7 +21,7 @@ function docsSentence(): Markup | null {
   }.${ours.length > 0 && ` ${what} still yours to change — Save, Invoice or Submit writes the changes onto the paper.`}`
 }
 
-/** The sheet of a finished call is a record of the shelf that day, whatever its summary has read since. */
+/** Says under each line which document bills it. The sheet of a finished call doesn't say it: that only shows the shelf as it was that day. */
 export function paintPaperNotes(): void {
   for (const note of document.querySelectorAll<HTMLElement>('[data-paper]')) {
     const isRecord = page.READONLY && $('sheetRows').contains(note)

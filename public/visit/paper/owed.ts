@@ -1,16 +1,19 @@
-// What a call still owes: what it orders less what its paper bills, never below nothing. The database reckons the same way (`private.owed`) and has
-// the last word; this holds without signal, too.
+// What a call still owes: what it orders less what its paper bills, never below zero. The database computes it in the same way (`private.owed`) and
+// has the last word. This works without signal, too.
 import { exactly } from '../../session/index.ts'
 
 export interface Ordered {
   part: string
-  /** Below nothing it comes back. */
+  /** Negative for goods that come back. */
   ordered: number
 }
 
 /**
- * Of a part that no van carries: how many are here for this call, how many its paper has that lie with others, who bring the rest of them, and how
- * many more are on their way; without end where that was declined. `last`: how many are here that their store is about to turn down.
+ * The units of a part that no van carries, as one paper of the call sees them.
+ * `here`: they have arrived, and this paper bills them or can do so.
+ * `away`: the call's paper bills them, but somebody else hands them over.
+ * `asked`: they are still to come; without end after a refusal, so that they aren't requested again.
+ * `last`: they have arrived, but the store is about to turn them down.
  */
 export interface Special {
   here: number
@@ -22,20 +25,23 @@ export interface Special {
 export interface Bill {
   kind: string
   product_kind?: string | null
-  /** Made a second time by consent. */
+  /** The rep has chosen to make it beside an older document for the same goods. */
   again?: boolean
 }
 
 export const isSameKind = (a: Bill, b: Bill): boolean =>
   a.kind === b.kind && (a.product_kind ?? 'product') === (b.product_kind ?? 'product')
 
-/** While older paper of its kind stands, what was made a second time doesn't count. `all`: what is not void, oldest first. */
+/**
+ * Whether a document was made beside an older one for the same goods. While that one is there, this one doesn't count. `all`: the documents that
+ * aren't void, oldest first.
+ */
 export const isAgain = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
   !!doc.again && all.slice(0, all.indexOf(doc)).some(older => isSameKind(older, doc))
 
 const keyOf = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
 
-/** Of each line how many are to be billed, and how many to be asked for. */
+/** For each line, how many units are still to be billed, and how many to be requested as special orders. */
 export function owed(
   lines: Ordered[],
   billed: { part: string; qty: number }[],

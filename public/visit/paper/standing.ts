@@ -1,4 +1,4 @@
-// The paper that a call stands on, and what of the call it fixes.
+// What a call's documents mean for its order: which lines are fixed, which can still change, and what is still to be billed.
 import {
   exactly,
   isInked,
@@ -14,7 +14,7 @@ import { specialsOf } from '../requests/known.ts'
 import { isThrowCall, page, type Line, type Paper } from '../state.ts'
 import { isAgain, isSameKind, owed } from './owed.ts'
 
-/** Somebody else works against it: who stocks, who drives, who has signed, or has the goods. */
+/** Whether somebody else relies on the document: it is signed, handed over, checked by the warehouse, or pulled by another person. */
 export const inOthersHands = (doc: Paper): boolean =>
   isInked(doc) ||
   !!doc.warehouse_confirmed_at ||
@@ -27,11 +27,11 @@ export const isLocked = (): boolean => locked().length > 0
 
 type OrderOf = Pick<Line, 'ordered' | 'part_no'>
 
-/** On which document an order of this line goes. */
+/** The kind of document that bills a line. */
 export const kindOfLine = (line: OrderOf): string =>
   (line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product'
 
-/** Machines and promotion that are thrown away have paper of their own. */
+/** Written-off machines and promotional goods have documents of their own. */
 function bookOf(line: OrderOf): string {
   const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
   return kind || 'product'
@@ -40,19 +40,19 @@ const isFor = (doc: Paper, line: OrderOf) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookOf(line)
 const holds = (docs: Paper[], line: OrderOf) => docs.some(doc => isFor(doc, line))
 export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
-/** A second set that was made by consent keeps what it was raised with. */
+/** Whether saves still change the document. One that was made beside an older one stays as it was made. */
 const follows = (doc: Paper) => !isAgain(doc, page.PAPER)
 export const submittedFor = (line: Line): boolean => submitted().some(doc => follows(doc) && carries(doc, line))
-/** The document that carries it, whatever its kind. */
+/** The document that bills a line, of whatever kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
 
-/** Still the rep's to change. */
+/** Whether the rep can still change the document. */
 export const isFree = (doc: Paper): boolean =>
   (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
 export const freePaper = (): boolean => page.PAPER.some(isFree)
 
-/** Paper that is out of the rep's hands bills some of it. */
+/** Whether a document that the rep can't change any more bills some of this line. */
 export const isFixed = (line: Line): boolean =>
   page.BILLED.some(
     one =>
@@ -62,33 +62,38 @@ export const isFixed = (line: Line): boolean =>
 
 const free = () => page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
 
-/** The paper that a save writes anew. Of two of a kind nobody can tell which is meant, unless a driver brings one of them. */
+/**
+ * The documents that a save updates. Of two of one kind neither is, because nobody can tell which one is meant, unless a driver delivers one of them.
+ */
 export function ownPaper(): Paper[] {
   const all = free()
   const isLike = (doc: Paper) => (other: Paper) => isSameKind(other, doc) && !other.ordered_at === !doc.ordered_at
   return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
 
-/** A draft that never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills lies on the van. */
+/** Whether a draft never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills is on the van. */
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
   follows(doc) &&
   (free().some(other => other.ordered_at && isSameKind(other, doc)) ||
     !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && isFor(doc, line)))
 
-/** The paper that a press writes anew. */
+/** The documents that a press updates: on Submit for delivery (`forDelivery`), or on Invoice. */
 const writtenBy = (forDelivery: boolean): Paper[] =>
   ownPaper().filter(doc => (forDelivery ? !staysWithRep(doc) : !doc.ordered_at))
 
 export interface Owed {
   line: Line
-  /** Below nothing it comes back. */
+  /** Negative for goods that come back. */
   qty: number
-  /** Still to be asked for, not billed. */
+  /** To be requested as a special order, not billed. */
   isAwaited: boolean
 }
 
-/** Of each line what no paper bills, but for paper that is written `anew`. `specials`: of parts that no van carries only what is here is to be billed. */
+/**
+ * What no document bills of each line. Those in `anew` don't count, because they will be updated. `specials`: of parts that no van carries, only what
+ * has arrived is to be billed.
+ */
 function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
   const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
   // A part may be billed under another number than the sheet's.
@@ -104,8 +109,10 @@ function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<ty
 }
 
 /**
- * What is ordered beyond paper and requests. `lines`: all of some parts. `anew`: paper that doesn't count, because it will be written anew.
- * `forDelivery`: what a driver can bring, or what the rep himself has. `arrived`: what has come in for the store.
+ * What is ordered, and neither billed nor requested. `lines`: all lines of some parts. `anew`: documents that don't count, because they will be
+ * updated.
+ * `forDelivery`: true for what a driver can bring, false for what the rep has; without it, both. `arrived`: special orders that have arrived for the
+ * store.
  */
 export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean, arrived = page.ARRIVED): Owed[] {
   const all = lines.filter(line => line.ordered)
@@ -119,7 +126,10 @@ export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boo
   })
 }
 
-/** Of what is ordered of a part, how many only others hand over: a driver those in the building, the rep those on his van. */
+/**
+ * How many ordered units of a part this paper can't bill, because somebody else hands them over: a driver what is in the building, the rep what is on
+ * the van.
+ */
 export function leftTo({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
   const [all, own] = [undefined, forDelivery].map(by =>
@@ -128,14 +138,14 @@ export function leftTo({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean)
   return exactly(all! - own!)
 }
 
-/** A delivery brings nothing that lies on the van. */
+/** Whether a document can take a line. A delivery can't take a special order that is on the van. */
 const carries = (doc: Paper, line: Line): boolean =>
   isFor(doc, line) && !(doc.ordered_at && isSpecial(line) && leftTo(line, true))
 
-/** What the next press makes paper of, and what it asks the distributor for. What a save writes onto the rep's own paper is neither. */
+/** What the next press makes new documents for, and what it requests from the distributor. What a save adds to existing documents is neither. */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const all = owedOf(page.LINES, writtenBy(forDelivery), forDelivery)
-  // Beside a delivery that is still to be pulled the rep bills what that can't bring.
+  // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what that can't bring.
   const isHeld = ({ line }: Owed) => free().some(doc => (forDelivery ? isFor(doc, line) : carries(doc, line)))
   return {
     billed: all.filter(one => !one.isAwaited && !isHeld(one)),
@@ -158,7 +168,7 @@ interface Standing {
   strong: string
 }
 
-/** What the sheet says of its paper under the store's name. */
+/** Says under the store's name which documents are submitted or signed, and what can still be changed. */
 export function paperStanding(): Standing | null {
   const [all, fixed] = [submitted(), locked()]
   const docs = fixed.length ? fixed : all.filter(follows)
@@ -191,7 +201,7 @@ export function paperStanding(): Standing | null {
 export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'>): string =>
   `${rnDocName(doc)} (${doc.signed_at ? 'signed' : doc.status}${doc.pulled_at ? ', pulled' : ''})`
 
-/** Leads to a document; Back there comes to where this call began. */
+/** Opens a document on its own page, and tells that page the way back: into this call, and to where the call was opened from. */
 export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {
   const from = rnReturnUrl() ?? `visit.html?t=${page.TERR?.id}`
   const call = `visit.html?t=${page.TERR?.id}&a=${account}&from=${encodeURIComponent(from)}`

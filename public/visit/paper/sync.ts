@@ -1,4 +1,4 @@
-// What a save has made of the call's paper, in words: they follow its "Saved."
+// Says what a save has changed on the call's paper, in words that follow its "Saved."
 import type { Followed, FollowedPaper, PaperChange } from '../../data/index.ts'
 import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { usd } from '../figures.ts'
@@ -22,7 +22,7 @@ function updated(doc: FollowedPaper): string[] {
   return [`${rnDocTitle(doc)}: ${all.join(', ')}`]
 }
 
-/** The store was told another price by now: whoever wants that raises the paper anew. */
+/** Names documents that still bill an old price. A save never changes a price on paper: for the new one, the rep makes the document again. */
 function billed(doc: FollowedPaper): string {
   const moved = doc.prices?.filter(({ was }) => was !== null) ?? []
   if (!moved.length) return ''
@@ -35,7 +35,7 @@ function billed(doc: FollowedPaper): string {
   } and generate it again.`
 }
 
-/** What a document that is out of the rep's hands goes on saying, though the call says something else by now. */
+/** Names what a document still says though the call orders something else now: the rep can't change it any more. */
 const fixedWords = (doc: FollowedPaper): string =>
   `The ${docNamed(doc)} can no longer change and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
 
@@ -43,7 +43,7 @@ const lack = (missing: string[]) => `${missing.join(', ')} ${missing.length > 1 
 
 export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked.join(', ')}.`
 
-/** The same for the Visits list, where nobody has the sheet before them. */
+/** The same for the Visits list, where the rep doesn't see the sheet. */
 export const otherwiseWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
   [
     doc.isCleared &&
@@ -67,7 +67,7 @@ export function wordsOf(followed: Followed | null | undefined): Synced {
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
     ...docs.flatMap(updated),
-    // One that was made and emptied in the same press never had a number, and nobody has heard of it.
+    // A document that was made and emptied by the same press never had a number, and the rep doesn't know of it.
     ...gone
       .filter(doc => doc.document_no !== doc.id)
       .map(doc => `${rnDocTitle(doc)} is void, because nothing is left on it`),

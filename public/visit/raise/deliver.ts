@@ -1,4 +1,4 @@
-// Submitting an order hands it to the warehouse: the rep hears first what goes, and to whom.
+// Before an order is submitted to the warehouse, the rep reads what will be sent, and agrees.
 import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
@@ -7,10 +7,10 @@ import { isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper, staysWithRep } 
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
-/** What pressing will send, and to whom. */
+/** Throws when the rep declines, and when the call has nothing to submit. */
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
-  // Beside paper that is signed or pulled only the rest is submitted. With nothing left it is a second delivery of everything.
+  // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.
   const owed = owedOf(page.LINES, ownPaper(), true)
   const due = new Set(owed.map(({ line }) => line))
   const rest = all.filter(line => due.has(line))
@@ -30,7 +30,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         'Submit it on its own page, or clear the signature there first.',
     )
   }
-  // Special orders that are on their way, or on the rep's van, are all there is: what becomes of them is said afterwards.
+  // The order is nothing but special orders that are on their way or on the rep's van. No question: the message afterwards says what happens to them.
   if (!rest.length && !page.PAPER.length) return
   const free = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
   const own = free.filter(doc => !staysWithRep(doc))
@@ -42,7 +42,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
     fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
-  // What is only to be asked for doesn't go along.
+  // Special orders that are still to be requested are no part of the delivery.
   const going = orders === rest ? rest.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
   if (!going.length && !own.length) return
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length

@@ -1,4 +1,4 @@
-// Makes a call's paper without signal, as jobs that wait behind its count. Only where nobody else can have made any.
+// Makes a call's paper without signal. It is held on the device and sent after the call's count. Refused where the call may have other paper.
 import { rnOutbox, rnUnheardPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnCanonRow, rnPayMethodOf, toCents } from '../../session/index.ts'
@@ -19,7 +19,7 @@ import { papers } from './papers.ts'
 import { settleShort } from './short.ts'
 import { otherNote } from './specials.ts'
 
-/** One set of documents a call: whoever asks for another is shown what there is. */
+/** If the call has documents held on this device, opens them and stops: no second set is made. */
 export async function stopAtHeld(visit: string | null): Promise<void> {
   await loadHeld()
   if (!heldInvoiceFor(visit)) return
@@ -27,7 +27,7 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
   throw told()
 }
 
-/** The count that is held, where paper may be made from it. */
+/** The call's held count. Refuses where the call has paper on the server, or may have some that this device doesn't know. */
 function heldCount(visit: string | null): HeldVisit {
   const count = heldVisitJob(visit)
   if (!count)
@@ -44,7 +44,7 @@ function heldCount(visit: string | null): HeldVisit {
   )
 }
 
-/** The device's copy answers; what it lacks comes from what the page itself knows. */
+/** What the paper is made from, read from the device's copy. Products and prices that the copy lacks are taken from the page. */
 async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Settings }> {
   const inputs = await paperInputs(page.ACCOUNT!, lines)
   for (const { part_no, product_id } of lines) {
@@ -78,16 +78,16 @@ const payOf = (settings: Settings): string | null => {
   return way === 'net30' ? null : way
 }
 
-/** A press with signal that got no answer: what it sent may have landed, so the very same documents are held. */
+/** Paper that was sent and got no answer. The server may have it, so the device holds the same documents under the same ids. */
 interface Sent {
   inputs: PaperInputs
   paperOf: ReturnType<typeof papers>
 }
 
-/** Ordered from the distributor, who has not been asked. */
+/** A special order that is not on the van, and not in full in the warehouse: requesting the rest needs signal. */
 const isToAsk = (line: Line): boolean => isAwaited(line, false) && leftTo(line, false) < line.ordered!
 
-/** What paper can be made from without signal, and for what the rep is content with. */
+/** Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. */
 async function prepare(ordered: Line[]): Promise<Sent> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   const lines = ordered.filter(line => !isAwaited(line, false))
@@ -98,7 +98,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
         : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} That needs signal. They are saved here.`,
     )
   }
-  // What is lost changes the count, which is saved once more: another tab may have laid something onto it meanwhile.
+  // Lost sales change the order, so the count is saved again. Another tab may have changed it meanwhile: so the van is checked again after each save.
   const accepted = new Set<string>()
   for (;;) {
     const settled = await settleShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))
@@ -127,7 +127,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   heldCount(visit!.id)
   const ordered = sheet.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))
-  // Paper points at the lines of the count that it waits behind.
+  // Documents refer to the lines of the held count, so they are made from those.
   const docs = paperOf(heldCount(visit!.id).payload)
   if (!docs.length) throw refuse('Nothing to invoice.')
   const kept = await rnOutbox.add(
@@ -171,7 +171,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   return { said: 'Made on this device — see the held documents.', isGood: true }
 }
 
-/** After a save that had to be held. */
+/** Makes the call's paper on the device, after a save that could only be held there. A delivery is refused: the warehouse has to receive it. */
 export async function raiseOffline(forDelivery: boolean, sent?: Sent): Promise<Outcome> {
   if ((forDelivery || !sent) && rnUnheardPaper.has(page.VISIT!.id!)) {
     throw refuse(

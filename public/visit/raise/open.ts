@@ -1,5 +1,5 @@
-// All that is ordered stands on paper, and what is still open of it is the rep's own: the press saves, sends what a driver delivers, and opens it.
-// Nothing is raised or priced, and no line that is signed for is touched; a special order that nobody has asked for goes along.
+// For a call whose whole order is on paper that isn't all signed and submitted. The call is saved, its drafts are submitted if the rep has asked for
+// a delivery, and the next document opens. No document is made, and signed ones stay as they are. Special orders not yet requested are sent along.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { isFree, staysWithRep } from '../paper/standing.ts'
@@ -8,7 +8,7 @@ import type { Paper } from '../state.ts'
 import { raiseOffline } from './offline.ts'
 import { refuse, told } from './outcome.ts'
 
-/** Of several of a kind only the first goes: they may well bill the same goods. */
+/** Whether a draft is submitted to the warehouse. Of several drafts of one kind only the first is, because they may bill the same goods. */
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.status === 'draft' &&
   isFree(doc) &&
@@ -16,14 +16,14 @@ const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 
-/** `open`: the one that is to show comes first. */
+/** `open`: the unfinished documents, the one to show first. */
 export async function openStanding(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const going = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(going.includes(doc) && toWarehouse) } }))
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
-  // Refuses: a delivery can't wait on the device.
+  // This always throws: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
   if (!saved?.raised) throw told()
   const { raised } = saved

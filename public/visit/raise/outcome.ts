@@ -1,4 +1,4 @@
-// How a raise ends: what came of it is returned, and a step that can't go on throws why.
+// How making paper ends: with an `Outcome`, or with a `Stopped` that is thrown by a step that can't go on.
 import type { PaperView } from '../../data/index.ts'
 
 export interface Outcome {
@@ -15,8 +15,8 @@ export class Stopped extends Error {
 }
 
 export const refuse = (said: string): Stopped => new Stopped(said)
-/** The person thought better of it: nothing is said of that. */
+/** The rep declined: no message is shown. */
 export const declined = (): Stopped => new Stopped('')
 export const isDeclined = (error: unknown): boolean => error instanceof Stopped && error.said === ''
-/** The person has been told already, or is elsewhere by now. */
+/** The rep has read the reason already, or has left the call: no other message is shown. */
 export const told = (): Stopped => new Stopped(null)

@@ -1,4 +1,4 @@
-// The documents that a call's order makes. Each keeps its id however often the order is sent, and from whichever rows.
+// Makes the documents for a call's order. When the order is sent again, documents and lines keep their ids, so that none is made twice.
 import { callLine, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
@@ -27,7 +27,7 @@ export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDo
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
     const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
-    // All of the order: what older paper bills of it the database takes off.
+    // Nothing is taken off here for older paper that bills some of the order: the database does that.
     const due = owed(
       rows.map(({ part_no, ordered }) => ({ part: keyOf(part_no), ordered: Number(ordered) })),
       [],

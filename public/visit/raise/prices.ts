@@ -1,4 +1,4 @@
-// The rep has named a price to the customer: when it has changed since, somebody has to know before paper says otherwise.
+// Asks the rep before an invoice uses other prices than the sheet has shown: the customer may have been told the old ones.
 import { rnConfirm } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
@@ -11,7 +11,7 @@ export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperI
   const moved = billable.flatMap(line => {
     const { part_no, product_id } = line
     const [shown, now] = [eachOf(line), priceBy.get(keyOf(part_no))]
-    // The manufacturer bills it.
+    // OEM parts are billed by the manufacturer, so our price for them doesn't matter.
     if (shown === null || prodBy.get(product_id ?? '')?.oem) return []
     if ((now?.container_cost ?? null) === null) return `  ${part_no}: ${usd(shown)} → no price, so it goes out free`
     const gross = Number(now!.container_cost) + Number(now!.incentive_per_container ?? 0)

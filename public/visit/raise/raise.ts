@@ -1,4 +1,4 @@
-// Turns a call into its paper. What has to be asked is asked first; then the call is saved and its paper raised as one act.
+// Turns a call into its paper. The rep answers all questions first; then one request saves the call and makes the documents.
 import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
@@ -30,12 +30,15 @@ const isImported =
 
 const ordered = (): Line[] => page.LINES.filter(line => line.ordered)
 
-/** Browsers go back at any time. What the page knows then is of another call, whose paper and order this one must not be judged by. */
+/** Stops when the rep has gone to another call meanwhile, with the browser's Back for instance: `page` holds that call's order and paper by now. */
 function stayOn(visit: Visit): void {
   if (page.VISIT !== visit) throw told()
 }
 
-/** All that the questions and the paper rest on, at once. Unknown paper is not none: the store would be billed twice. */
+/**
+ * Reads the call's existing paper, its special orders, and what new paper is made from. `why`: what could not be read. No paper may be made then: the
+ * store could be billed twice.
+ */
 async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
   const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, ordered()), loadRequests()])
   const why =
@@ -46,8 +49,8 @@ async function read(account: Account): Promise<{ inputs: PaperInputs; why: strin
 }
 
 /**
- * What can't be read is read once more behind a save, and so is the price of a part that joins the shelf with it: a store has none for others.
- * Null where that save had to be held.
+ * Reads what the paper is made from. If that fails, or a part that the rep has just added to the shelf has no price, the call is saved and everything
+ * read again: `rn_account_pricing` lists only parts on the shelf. Null when the save could only be held on the device.
  */
 async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs | null> {
   let { inputs, why } = await read(account)
@@ -69,7 +72,7 @@ async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs |
   return inputs
 }
 
-/** The manufacturer bills it, and takes it back. */
+/** OEM parts are billed by the manufacturer, who also takes them back: a credit memo can't list them. */
 function refuseOemReturns(parts: string[]): void {
   if (!parts.length) return
   const several = parts.length > 1
@@ -79,7 +82,7 @@ function refuseOemReturns(parts: string[]): void {
   )
 }
 
-/** What no paper may be made of. */
+/** Refuses an order that can't become paper: an empty one, a mistyped quantity, a returned OEM part. */
 function check(lines: Line[], inputs: PaperInputs): void {
   if (!lines.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   const mistyped = mistypedIn(
@@ -99,7 +102,7 @@ const allLost = (lost: Short[]): Outcome => ({
   isGood: true,
 })
 
-/** A finished call is only looked at: nothing of it is saved but what the van could not give, now or at an earlier press without an answer. */
+/** Makes paper for a finished call. Its sheet is read-only, so only lost sales are saved, also those of an earlier press that got no answer. */
 async function raiseFinished(visit: Visit, raise: Raise) {
   const distributor_id = distributorOf(page.ACCOUNT!)
   const row = (line: Line): VisitJob['rows'][number] => ({ ...line, id: line.id!, visit_id: visit.id!, distributor_id })
@@ -131,7 +134,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
   const { beside, open } = await settleStanding(forDelivery).catch(async error => {
-    // Whoever keeps what stands has the call saved all the same.
+    // The rep has chosen to keep the existing paper: the call is saved all the same.
     if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
     throw error
   })
@@ -144,13 +147,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     return openedOutcome(raised, before, requestNote(asked, raised), otherNote(ordered(), forDelivery))
   }
 
-  // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
+  // From here on, if a check or the rep stops the paper, the call is still saved and its special orders are requested.
   let stopped: Stopped | null = null
   let billable: Line[] = []
   let lost: Short[] = []
   const awaited = ordered().filter(line => isAwaited(line, forDelivery))
   try {
-    // What stands on paper has been asked about, and signed for perhaps.
+    // Lines that existing paper bills are left out: the rep was asked about them when it was made. Only a second set (`beside`) bills them again.
     billable = beside.length ? ordered().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)
     check([...billable, ...awaited], inputs)
     if (!forDelivery) {
@@ -176,7 +179,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
   const answer = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
   const raised = answer && withoutOthers(answer, ordered(), forDelivery)
-  // Whoever stays on the summary sees there what was asked for.
+  // Without a document to open the rep stays on the summary, which shows the new requests.
   if (requests.length && !raised?.paper) await loadRequests()
   if (stopped || !raised) throw stopped ?? told()
   if (isAllLost) return allLost(lost)
@@ -199,12 +202,12 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 
-/** Null when the person declined, or was told on the sheet's own line. */
+/** Null when `sheetMsg` already says what happened. */
 export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | null> {
   try {
     return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)
   } catch (error) {
-    // Of a finished call nothing is saved, so there is nothing to tell of that.
+    // A finished call is not saved, so `sheetMsg` says nothing about it, and the answer is an empty message.
     if (error instanceof Stopped) {
       if (error.said === null && !page.READONLY) return null
       return { said: error.said ?? '', isGood: false }

@@ -1,4 +1,4 @@
-// The van holds less than was ordered: of each part the rep says whether it is invoiced all the same, or lost.
+// Asks the rep about each part of which the van holds less than was ordered: invoice it anyway, or record the missing ones as a lost sale.
 import { closeModal, exactly, openModal, tidy } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -12,7 +12,7 @@ import { refuse } from './outcome.ts'
 
 type Choice = 'lost' | 'invoice'
 
-/** Null when the rep goes back. */
+/** The rep's choices by part key; null when the rep cancels. */
 function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   draw(
     $('shortRows'),
@@ -48,7 +48,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   })
 }
 
-/** What is lost comes off the order, and stands on its line. */
+/** Takes lost sales off the order and records them on its lines. `isSettled`: parts that the rep was asked about before. */
 export async function settleShort(
   lines: Line[],
   isSettled: (line: Short) => boolean = () => false,
@@ -65,7 +65,7 @@ export async function settleShort(
   for (const { part_no, by } of lost) {
     const line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))!
     assign(line, {
-      // What 1 less .7 leaves beyond .3 would be owed for good.
+      // 1 - 0.7 is slightly more than 0.3 in floating point: without rounding the call would owe that rest for good.
       ordered: exactly(Math.max(0, Number(line.ordered) - by)) || null,
       lost_qty: exactly(Number(line.lost_qty ?? 0) + by),
       lost_unit_value: unitValueOf(line),

@@ -1,4 +1,4 @@
-// Parts that no van carries are asked for, not billed, until they have arrived.
+// Special orders: parts that no van carries. Until they arrive they are requested from the distributor, and not billed.
 import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -7,7 +7,7 @@ import { leftTo, type Owed } from '../paper/standing.ts'
 import { wordsFor } from '../requests/words.ts'
 import { distributorOf, page, type Line, type Visit } from '../state.ts'
 
-/** What is ordered beyond what was asked for: the database lets an open request grow by it. */
+/** The requests for what is ordered and was not requested yet. If the call has an open request for the part, the database adds the quantity to it. */
 export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
   asked.map(({ line: { part_no }, qty }) => {
     const product = rnCanonRow(part_no)
@@ -24,14 +24,14 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
     }
   })
 
-/** What has arrived where this paper doesn't get it from: 2 × S */
+/** Special orders that have arrived, but lie where this paper can't bill them: on the van for a delivery, else in the warehouse. Each as `2 × S`. */
 const others = (lines: Line[], forDelivery: boolean): string[] =>
   lines
     .map(line => ({ line, qty: leftTo(line, forDelivery) }))
     .filter(({ qty }) => qty > 0)
     .map(({ line, qty }) => `${tidy(qty)} × ${line.part_no}`)
 
-/** And what does. */
+/** Where special orders have arrived that this paper can't bill, and what bills them, as words for the rep. */
 export function otherNote(lines: Line[], forDelivery: boolean): string {
   const goes = forDelivery
     ? 'on your van: that goes on your own invoice.'
@@ -41,7 +41,10 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
     .join('')
 }
 
-/** Without these: whoever is told who hands them over isn't sent back to the button that was just pressed. */
+/**
+ * Takes special orders that this paper can't bill out of `missing`, whose message would send the rep back to the button just pressed. `otherNote` says
+ * what bills them.
+ */
 export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
   const { followed } = raised
   if (!followed) return raised
@@ -49,7 +52,10 @@ export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolea
   return { ...raised, followed: { ...followed, missing: followed.missing.filter(one => !told.includes(one)) } }
 }
 
-/** `awaited`: lines that are on no paper for that reason, with how many were asked for just now. What was asked for earlier says what became of it. */
+/**
+ * Lists the special orders that were left off the invoice. `awaited`: their lines, each with the quantity that was requested just now. A line with 0
+ * was requested earlier, and the note says how far that request is.
+ */
 export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }: Pick<Raised, 'requests'>): string {
   if (!awaited.length) return ''
   const said = awaited.map(({ line, qty }) => {

@@ -1,4 +1,4 @@
-// The call may have its paper already: then it is brought up to date and opened, and nothing is billed twice.
+// For a call whose whole order is on paper already: unfinished documents are updated and opened, so that nothing is billed twice by mistake.
 import { isInked, rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
@@ -66,13 +66,16 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
 }
 
 interface Settled {
-  /** Documents that stay as they are, with new ones beside them. */
+  /** Existing documents that stay as they are while a second set is made. */
   beside: string[]
-  /** Nothing is to be raised: these are still to be signed, and the rep's own. The next one comes first. */
+  /** Set when no document is to be made: the existing ones that are still to be signed or submitted, the next one first. */
   open?: Paper[]
 }
 
-/** Where all that is ordered stands on paper already. What is only to be asked for goes along with what is still to be signed. */
+/**
+ * Decides about existing paper that bills the whole order: its unfinished documents are opened, or the rep is asked whether to make a second set.
+ * Special orders that are still to be requested need no new paper: they are sent along with the unfinished documents.
+ */
 export async function settleStanding(forDelivery: boolean): Promise<Settled> {
   const { billed, asked } = toRaise(forDelivery)
   const docs = page.PAPER

@@ -1,4 +1,4 @@
-// The two buttons that end a call.
+// The buttons Invoice and Submit for delivery, below a call's summary.
 import { acting, tell } from '../../page/index.ts'
 import { $, tab } from '../../theme/index.ts'
 import { forgetArrivedAt } from '../list/load.ts'
@@ -10,34 +10,34 @@ import { sortOrder } from '../summary/order.ts'
 import { isShowing } from '../views.ts'
 import { raiseInvoices } from './raise.ts'
 
-/** One press at a time: two would each raise a set. */
+/** True while paper is being made: a second press would make a second set. */
 let isRaising = false
 
 async function run(forDelivery: boolean): Promise<void> {
-  // The press may have left the last line at 0, and found itself on the sheet.
+  // Pressing the button also leaves the box that was typed in. If that put the last line to 0, the summary is empty and has closed.
   if (isRaising || !isShowing('sum')) return
   isRaising = true
   tell('sheetMsg', '')
   const at = page.ACCOUNT
-  // What was typed now would be on no paper.
+  // The summary is locked meanwhile: what is typed now would be missing on the paper.
   const outcome = await acting('v-sum', () => raiseInvoices(forDelivery)).finally(() => {
     isRaising = false
   })
-  // Browsers go back at any time, and by now the rep may be counting at another store.
+  // The rep may have gone to another store meanwhile, with the browser's Back for instance.
   if (page.ACCOUNT?.id !== at?.id) return
   if (outcome?.paper) {
-    // Its page draws it at once, and reads it again behind that.
     forgetArrivedAt(at!.id)
+    // The document's own page draws this copy at once, and then reads the document anew.
     tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: outcome.paper }))
     return goToDoc(outcome.paper.doc.id, outcome.said)
   }
   if (!isShowing('sum')) return
   if (outcome?.said === '') return tell('sumMsg', '')
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
-  // Whoever thinks better of it has the call saved, and reads that.
+  // Without an outcome `sheetMsg` says what happened. That may be good news: the rep has declined the paper, and the call was saved.
   const isGood = outcome ? outcome.isGood : $('sheetMsg').matches('.ok')
   const said = [outcome?.said ?? why, isGood ? 'ok' : 'bad'] as const
-  // Lost sales have come off the order, and requests were filed.
+  // Lost sales may have left the order. If nothing is ordered any more, the rep goes back to the sheet.
   if (sortOrder()) {
     renderSummary()
     return tell('sumMsg', ...said)

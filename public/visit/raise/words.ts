@@ -1,4 +1,4 @@
-// What became of a call's paper, for whoever pressed the button.
+// The message after Invoice or Submit for delivery was pressed: what happened to the call's paper.
 import type { CallPaper, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted, grouped } from '../../theme/index.ts'
@@ -24,15 +24,14 @@ function described({ kind, product_kind, lines }: CallPaper): string {
 
 interface Press {
   forDelivery: boolean
-  /** What was to be billed. */
   billable: Line[]
-  /** The call's paper before. */
+  /** The call's paper as it was before the press. */
   before: Paper[]
-  /** What became of the special orders on it. */
+  /** What the message says about the call's special orders. */
   note: string
 }
 
-/** What the warehouse had less of than these documents ask for, unless that is asked for anew. */
+/** Names the parts of which the warehouse had less than these documents ask for. Parts whose quantity this press has changed are left out. */
 const shortWords = (docs: Raised['docs'] = []): string =>
   page.BILLED.filter(
     ({ invoice_id, part_no, qty, qty_asked }) =>
@@ -46,8 +45,8 @@ const shortWords = (docs: Raised['docs'] = []): string =>
     .join('')
 
 /**
- * No paper was made. What stands says what the sheet says, is with the warehouse where that was asked for, and shows next. `left`: what only others
- * hand over.
+ * The message when no document was made: the existing ones were updated or submitted, and one of them opens next. `asked` and `left` are words to add,
+ * about special orders and about parts that somebody else hands over.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   const { note, failed } = wordsOf(followed && { ...followed, unasked: [] })
@@ -75,7 +74,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     const doc = call.get(one.id)
     return doc ? { ...one, doc } : []
   })
-  // One that stood without lines had been cut off on its way here.
+  // A document that had no lines before counts as made now: an earlier press was cut off before they were written.
   const isMade = ({ id, made, doc }: (typeof all)[number]) =>
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
   const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
@@ -108,7 +107,7 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
   return openedOutcome(raised, before, note)
 }
 
-/** Arrived special orders are billed by now; the database marks them with their paper. Where the call was over before, they wait for the next one. */
+/** Names the arrived special orders that the new paper bills. A call that was over before bills none: they wait for the store's next call. */
 function arrivedWords(billable: Line[], billed: CallPaper['lines']): string {
   const parts = grouped(billed, ({ part_no }) => keyOf(part_no))
   const arrived = billable.flatMap(line => {

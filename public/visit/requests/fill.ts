@@ -1,4 +1,4 @@
-// What has arrived for the store goes out with this call, unless somebody says otherwise.
+// Puts special orders that have arrived onto the call's order, and takes those off that the store has turned down.
 import { inDoubt } from '../../data/index.ts'
 import { exactly, rnCanonRow } from '../../session/index.ts'
 import { assign, grouped } from '../../theme/index.ts'
@@ -8,7 +8,10 @@ import { isLocked, owedOf } from '../paper/standing.ts'
 import { page, type Arrival, type Line } from '../state.ts'
 import { arrivals } from './known.ts'
 
-/** Orders arrived parts where nothing is ordered yet; a 0 that was saved is an answer. Runs before the sheet counts as unchanged. */
+/**
+ * Orders arrived parts of which nothing is ordered yet. A saved 0 stays, because the rep has decided so. To be called before `markSheetSaved`, or it
+ * would count as unsaved work.
+ */
 export function arrivedFill(): void {
   if (page.READONLY || isLocked()) return
   for (const [key, { part_no, description, qty, turndown }] of arrivals()) {
@@ -31,7 +34,10 @@ export function arrivedFill(): void {
 
 const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) => sum + Number(qty), 0)
 
-/** What a store has turned down comes off its order, as far as nothing else serves that. Of any other part the shelf keeps what it wants. */
+/**
+ * Takes goods that the store has turned down off its order, as far as no other goods or documents serve that. A part that vans carry only comes off
+ * if the shelf doesn't need it.
+ */
 export function takeOff(
   gone: Arrival[],
   order = (line: Line, ordered: number): void =>
@@ -43,7 +49,7 @@ export function takeOff(
     for (const line of lines) line.arrivedFill = 0
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
     let rest = lines.some(isSpecial) || (ordered === unitsOf(its) && !lines.some(suggestedOrder)) ? unitsOf(its) : 0
-    // As though it were closed already.
+    // As though the turn-down were approved already.
     const arrived = page.ARRIVED.map(one =>
       its.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )
@@ -54,13 +60,13 @@ export function takeOff(
       rest -= off
       if (!off) continue
       order(line, exactly(line.ordered! - off))
-      // On file it stands as it was. Whoever types the same again orders it anew.
+      // The server still has the old order. If the rep types the same again, it has to count as a change.
       for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
   }
 }
 
-/** Turned down while the sheet is open. What was filled in for it leaves the order to the shelf again. */
+/** Runs when goods are turned down while the sheet is open. Where `arrivedFill` had ordered them, the order follows the shelf again. */
 export function arrivedLeave(gone: Arrival[]): void {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
   const filled = page.LINES.filter(

@@ -7,17 +7,17 @@ import { isDriven, isThrowCall, page, type Arrival, type Line, type Paper } from
 const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
 /**
- * Who hands it over: the rep what lies on his van, a driver what lies in the building. Without a warehouse nobody knows where it lies, and either
- * will do. The database has the same rule (`private.is_at_hand`).
+ * Who can hand over a special order that has arrived: the rep if it is on his van, a driver if it is in the building. Without a warehouse nobody
+ * knows where it is, so either can. The database has the same rule (`private.is_at_hand`).
  */
 export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
-  // What is on a load ticket goes to a van first.
+  // A driver brings nothing that is on a load ticket: it goes onto a van first.
   const [isOnVan, isInBuilding] = [van_id === page.STOCK_LOC, isDriven() && !van_id && !loaded_at]
   const byEither = !page.HAS_WAREHOUSE && (isOnVan || isInBuilding)
   return { rep: isOnVan || byEither, driver: isInBuilding || byEither }
 }
 
-/** With whoever makes this paper; without `forDelivery` with either. */
+/** Whether the goods are with the one who hands over this paper: a driver `forDelivery`, else the rep. If that is undefined, either will do. */
 function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
   const { rep, driver } = handsOf(arrival)
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
@@ -29,13 +29,13 @@ export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean => tu
 export const isOff = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 
-/** On this call's paper, but for what is written `anew`. */
+/** Whether this call's paper bills it. Documents in `anew` don't count, because they will be updated. */
 const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
   !!invoice_id && !anew.some(({ id }) => id === invoice_id)
 
 /**
- * On this call's paper, or to be billed on it by whoever has it.
- * After a call is over an arrival goes with the next one, also where a second set of paper opens it again.
+ * Whether this call's paper bills it, or can do so now. Once a call is over, arrived goods go with the store's next one, even if a second set of
+ * documents has opened it again.
  */
 function isHere(arrival: Arrival, forDelivery?: boolean, anew?: Paper[]): boolean {
   if (isBilled(arrival, anew)) return true
@@ -43,7 +43,7 @@ function isHere(arrival: Arrival, forDelivery?: boolean, anew?: Paper[]): boolea
   return !isOver && !isClosed(arrival) && liesWith(arrival, forDelivery)
 }
 
-/** By part, those of one part together. */
+/** One entry for each part, with the units of all its arrivals. */
 const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
     [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {
@@ -59,19 +59,19 @@ export const arrivals = (forDelivery?: boolean) =>
 
 export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get(keyOf(part_no)) ?? null
 
-/** It has arrived, and lies where no paper of this call gets it from. */
+/** What has arrived of a part, but can't be billed by this call, because it is on another van for instance. */
 export const awayFor = ({ part_no }: Pick<Line, 'part_no'>) =>
   byPart(page.ARRIVED.filter(one => !isHere(one))).get(keyOf(part_no)) ?? null
 
-/** What is thrown away has been here. */
+/** Whether a line orders a part that no van carries. Not where goods are thrown away: those were here already. */
 const isAsked = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
   (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
 
-/** Ordered from the distributor and not at hand: that is a request, and never goes on paper. */
+/** Whether a line orders a part that no van carries, and none has arrived that this paper can bill. The paper leaves it off then. */
 export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>, forDelivery?: boolean): boolean =>
   isAsked(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
 
-/** Of the parts that no van carries, what is here and what is on its way. */
+/** For each ordered part that no van carries: what is here, and what is on its way. */
 export function specialsOf(
   lines: Pick<Line, 'part_no' | 'ordered'>[],
   forDelivery?: boolean,
@@ -79,7 +79,8 @@ export function specialsOf(
   arrived = page.ARRIVED,
 ): Map<string, Special> {
   const known = arrived.filter(one => isHere(one, forDelivery, anew))
-  // Whoever orders anew what is closed asks for it. A finished call orders nothing anew.
+  // Goods that were turned down or billed elsewhere don't count as on their way: if the rep orders the part again, it is requested again. On a
+  // finished call nothing is ordered again.
   const closed = page.READONLY ? [] : arrived.filter(isClosed)
   const ids = new Set([...known, ...closed].map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
@@ -88,7 +89,7 @@ export function specialsOf(
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
     return (key: string) => sum(parts.get(key))
   }
-  // Whoever orders all the same what is about to be turned down gets it where nothing else does.
+  // Goods that the store is about to turn down are used last: a rep who orders the part all the same gets them if there is nothing else.
   const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, anew)
   const here = unitsOf(known.filter(one => !isAway(one) && !isLast(one)))
   const last = unitsOf(known.filter(isLast))

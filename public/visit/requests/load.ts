@@ -1,4 +1,4 @@
-// What has arrived for the store, and what this call has asked for.
+// Reads which special orders have arrived for the store, and which ones this call has requested.
 import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
@@ -16,7 +16,7 @@ interface Requests {
   arrived: Arrival[]
   requests: SpecialOrder[]
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
-  /** When its store has last turned something down, by the database's clock; null where nothing tells. */
+  /** When the store last turned a special order down, by the database's clock; null when that could not be read. */
   heard: string | null
   error: string | null
 }
@@ -36,7 +36,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     .order('fulfilled_at')
     .order('id')
   const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
-  // An arrival on another call's paper is billed there.
+  // Arrived goods that another call's paper bills are billed there.
   const arrived = (all.data ?? []).filter(
     ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
       status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
@@ -61,14 +61,14 @@ export async function readRequests(account: string, visit: string | null): Promi
 }
 
 /**
- * What is known stays while it can't be read: an arrived part that was left off the invoice would be ordered again. What was turned down by then the
- * device's copy tells all the same.
+ * Puts the answer onto `page`. If it could not be read, the known arrivals stay: an arrived part that was left off the invoice would be requested
+ * again. Only what the store has turned down is taken from the device's copy.
  */
 export function keepRequests({ arrived, requests, asked, heard, error }: Requests): void {
   page.REQS_ERROR = error
   page.HEARD_UNTIL = heard ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
-  // What is closed is spoken of on the sheet that had it.
+  // Goods that were turned down for good are only mentioned on a sheet that had them.
   const told = arrived.filter(one => !isClosed(one) || isOff(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
   const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
@@ -83,7 +83,7 @@ export async function loadRequests(): Promise<void> {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
   keepRequests(requests)
   if (page.READONLY) return
-  // A call that was saved needs no other save for that.
+  // The rep has changed nothing, so a sheet that was saved still counts as saved.
   const isSaved = !sheetChanged()
   arrivedLeave(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
   if (isSaved) markSheetSaved()

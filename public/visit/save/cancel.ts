@@ -1,4 +1,5 @@
-// Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
+// The Cancel button of a call. It closes a finished call, throws away one that was never saved, and asks what to do with a saved one. A call can't be
+// discarded when any of its paper is signed or handed over.
 import { rnDropCall, rnKeepGone } from '../../data/index.ts'
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
@@ -23,11 +24,11 @@ interface Cancelled {
   id: string
   account_id: string
   visit_date: string
-  /** The save that is on screen. */
+  /** When the state on screen was saved. */
   updated_at: string | null
 }
 
-/** Where the question was asked. `isThere`: nobody has gone elsewhere since, whose screen is not to be touched. */
+/** Where the rep was asked: on the call's sheet, or on the list of visits. `isThere`: whether that still shows. If not, the screen is left alone. */
 interface Place {
   fromSheet: boolean
   isThere: () => boolean
@@ -41,7 +42,7 @@ async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Plac
   if (fromSheet && isThere()) backToPick()
 }
 
-/** The call stays, and some of its paper may be gone, or signed: neither list nor sheet goes on as though it were not. */
+/** After a call could not be discarded: reads the list and the call's paper again, because some documents may be void or signed by now. */
 async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
   await Promise.all([loadAll(), fromSheet && isThere() ? loadPaper() : null])
   if (!fromSheet || !isThere()) return
@@ -56,11 +57,14 @@ const sayer =
     else tellAway(accountWith(account_id)?.name ?? '', words)
   }
 
-/** No save ever sent it, so nobody else can know of it. */
+/** Whether the call is on this device only: no save of it was ever answered. */
 const isOnlyHere = (id: string, fromSheet: boolean) =>
   (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
 
-/** Calls whose discarding was begun: paper that was voided for it does not keep them when an answer was lost on the way. */
+/**
+ * The calls that a rep has begun to discard. If an answer was lost on the way, such a call may still exist with all of its paper void. It can be
+ * discarded again, where any other call with void paper can only be completed.
+ */
 const begun = {
   all: () => parsed<string[]>(device.read('rn.discarding')) ?? [],
   note: (id: string) => device.write('rn.discarding', JSON.stringify([...begun.all().filter(one => one !== id), id])),
@@ -80,7 +84,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   }
   const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')
-  // Only what somebody was asked about is thrown away.
+  // The call is deleted only if nobody has saved it since the rep was asked.
   const asked = table().delete().eq('id', id)
   const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
   const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
@@ -93,7 +97,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   }
   begun.forget(id)
   await rnKeepGone(client, id)
-  // Last: while the server may still have the call, its held count is the newest that there is.
+  // The held count goes last: until the server has deleted the call, it is the newest state of it.
   const wasHeld = await forgetHeld(id, true)
   await leave(visit, place)
   tell(
@@ -117,7 +121,7 @@ async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
     .select('status')
   const problem =
     (await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))) ??
-    // Paper that was raised since keeps its call open.
+    // If somebody has made paper for the call meanwhile, the database keeps it open.
     (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed since you opened it.' : null)
   if (problem) {
     void rnSay('Could not complete it', problem)
@@ -130,10 +134,9 @@ async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
 const stay: Choice<'stay'> = { answer: 'stay', words: 'Leave it in progress', cls: 'go' }
 const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the documents', cls })
 
-/** One document or several. */
 const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
-/** What becomes of the special orders that a call has asked for, once that is gone. */
+/** Says what happens to a call's special orders when the call is discarded. */
 function askedFor(asked: VisitPaper['asked']): string {
   const partsOf = (status: string) =>
     asked
@@ -145,9 +148,9 @@ function askedFor(asked: VisitPaper['asked']): string {
   return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
 }
 
-/** Why a call whose goods changed hands goes on. */
+/** Says why a call stays in progress although its goods were handed over. */
 function goesOn({ docs, live, owes }: VisitPaper): Markup {
-  // What waits on this device counts for nothing there yet.
+  // `owes` comes from the server, which doesn't know held documents.
   if (live.length || !owes.length || docs.some(({ isHeld }) => isHeld))
     return html`The visit stays in progress until every document is signed — or voided from its own page, if it was raised in error.`
   const parts = owes.map(({ part_no, qty }) => `${part_no} × ${tidy(Math.abs(qty))}`).join(', ')
@@ -209,7 +212,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   const place = { fromSheet, isThere: asking() }
   await saving(visit.account_id)
   const paper = await visitPaper(visit.id)
-  // The question does not name the store.
+  // The question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
   if (!place.isThere()) return
   if (paper.error && !isOnlyHere(visit.id, fromSheet)) {
     return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)
@@ -243,7 +246,7 @@ export async function cancelSheet(): Promise<void> {
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
-  // Notes and stock levels are typed, too.
+  // `sheetChanged` also finds typed notes and stock levels.
   if (
     (known || ordered || sheetChanged()) &&
     !(await rnConfirm(

@@ -1,4 +1,4 @@
-// Every way off a sheet with unsaved work asks first.
+// A rep who leaves a call's sheet with unsaved work is asked first, whichever way they leave.
 import { askChoice, guard, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, device, html } from '../../theme/index.ts'
 import { draftFlush, draftKeep, sheetDirty } from '../draft.ts'
@@ -7,7 +7,7 @@ import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
 import { persist } from './persist.ts'
 
-/** Answers whether the person goes. `toPick`: to the list, which has to know of the save. */
+/** Answers whether the rep leaves the sheet. `toPick`: the rep goes to the list of visits, which is read again after the save. */
 async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   draftFlush()
@@ -28,7 +28,7 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
     ],
     isKept ? 'Go back' : 'Stay here',
   )
-  // The dialog's own entry in the history has to be gone before anybody goes on.
+  // The dialog has put an entry into the browser's history, which has to be gone before the page leads on.
   await rnBackLayerLeft()
   if (answer === 'save')
     return !!(await persist('open', isShowing('sum') ? 'sumMsg' : 'sheetMsg', { noReload: !toPick }))
@@ -37,7 +37,7 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   return true
 }
 
-/** The same, unless the screen has become another one meanwhile. */
+/** Like `leaveSheet`, but false when the rep has gone to another view while the question stood. */
 async function mayGo(toPick = false): Promise<boolean> {
   const isWanted = asking()
   return (await leaveSheet(toPick)) && isWanted()

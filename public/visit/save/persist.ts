@@ -1,4 +1,4 @@
-// The one way in which a call is saved.
+// Saves a call: sends it, or holds it on the device while there is no signal. Every save of a call goes through `persist`.
 import {
   afterSending,
   rnChangeHeld,
@@ -33,23 +33,23 @@ import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
 
-/** What a save came to; null when nothing was saved. */
+/** What a save has done. `persist` answers null when nothing was saved. */
 interface Saved {
   /** On this device only, until the signal is back. */
   isHeld: boolean
-  /** What became of the call's paper, to be said after the save's own words. */
+  /** What the save has changed on the call's existing paper, in words that follow "Saved." */
   paper: Synced
-  /** And of that which was raised with the save. */
+  /** The paper that was made in the same request. */
   raised?: Raised
 }
 
 interface Options {
   noReload?: boolean
-  /** The call is opened again behind the save, which reads the same anew. */
+  /** The caller opens the call again afterwards, which reads it anew: the save itself need not. */
   reopens?: boolean
-  /** Whoever pressed stays, and reads what became of the paper. */
+  /** The rep stays on the sheet, and reads there what has changed on the paper. Else the list of visits tells it. */
   tells?: boolean
-  /** Its paper is raised with it, and the page left for that. */
+  /** Paper to make in the same request. The rep is taken to it afterwards. */
   raise?: Raise
 }
 type Say = (words: string, tone?: Tone) => void
@@ -58,9 +58,8 @@ const heldPaper =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * Which count that waits on this device the new one replaces. That of the same call, if there is one. Else, where this call was begun without
- * signal, the other one that was begun so for this store and day, unless it has paper. A call that was closed without a sale neither replaces
- * another one nor gives way to it.
+ * The held count that this save replaces: an earlier one of the same call. If there is none, and this call was begun without signal, it is another
+ * count that was begun without signal for the same store and day, and has no paper. That second case leaves out calls that were closed without a sale.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -95,7 +94,7 @@ async function hold(
   else job.parRows = withoutGone(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
-  // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
+  // The held count may come from another tab, so this save adds to it. Only a rep who chose to begin a new call beside it wants it replaced.
   if (held && (isOwn || !visit.isAnew)) assign(job, withHeld({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
@@ -119,7 +118,7 @@ async function hold(
   return true
 }
 
-/** The shelf has what was sent of it; what was typed since keeps its mark. */
+/** Clears the marks of the shelf changes that this save has written. What was typed since stays marked for the next save. */
 function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
@@ -131,18 +130,18 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
     if (!line) continue
     assign(line, { shelf_id: id, newShelf: false })
-    // A part has its price here since it stands on the shelf.
+    // The store's prices include this part from now on, so they have to be read again.
     forgetPrices()
   }
 }
 
-/** The call is on file. `at`: the state that its sheet shows; none where others have made more of it. */
+/** Notes on `visit` what the server has saved. `at`: when that was saved; null when the sheet shows something else, after a merge for instance. */
 function landed(visit: Visit, job: VisitJob, saved: Row<'rn_visits'>, at: string | null): void {
   assign(visit, saved, { known: { at, head: job.head, rows: job.rows } })
   if (page.VISIT === visit) page.BORN_HERE = false
 }
 
-/** The call may have been opened once more from its draft, before its save had an answer. */
+/** A rep may leave a new call and open it again from its draft before its first save is answered. The reopened sheet learns the call's id here. */
 function nameReopened({ id, newId }: Visit, isHeld: boolean): void {
   const again = page.VISIT
   if (!again || again.id || again.newId !== newId) return
@@ -155,7 +154,7 @@ async function save(
   msg: string,
   { noReload = false, reopens = false, tells = false, raise }: Options,
 ): Promise<Saved | null> {
-  // A rep may be somewhere else by the time of the answer.
+  // Kept here, because `page` may hold another call by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   if (!account || !visit) return null
   if (!boxOf('visitDate').value) {
@@ -177,7 +176,7 @@ async function save(
   let saved = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
-  // What is typed from now on is newer than this save.
+  // If the rep saves again before the answer comes, that save has to count as the later one.
   assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
@@ -190,12 +189,12 @@ async function save(
     if (!(await rnChangeHeld(() => hold(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
     landed(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
-    // Counted on meanwhile: the next save carries that.
+    // If the rep has typed nothing since, the sheet counts as saved, also after `settleShelf` has changed its lines.
     const isSame = isHere() && sheetSnapshot() === saved
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (!answer.raised?.docs?.length) paper = wordsOf(answer.followed)
-    // Who has gone on, or reads other words, finds it on the list.
+    // Whether the rep reads here what happened to the paper. Else the list of visits keeps it for them.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
     if (isHere() && tells) paper.note += metWords(answer.clashes)
@@ -207,7 +206,7 @@ async function save(
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
   const { saved: call, rows, followed } = answer
-  // Before it is read: the signal may be gone by then, and what was written over would come back with the next save.
+  // The device's copy is updated before anything is read again. If the signal went now, an old copy would bring back old figures with the next save.
   await rnKeepCall(client, call, rows)
   say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   if (raise) await rnPaperCopy.follow(call.id, followed)
@@ -215,20 +214,20 @@ async function save(
   return { isHeld: false, paper, raised: answer.raised }
 }
 
-/** The device's copy of the call, and the list that tells of it, follow a save. */
+/** After a save, reads the call again for the device's copy, and the list of visits unless `noReload`. */
 export const readBehind = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
   Promise.all([freshenCopy(account_id, id!), noReload || loadAll()])
 
 let last: Promise<unknown> = Promise.resolve()
 const saves = new Map<string, Promise<unknown>>()
 
-/** Whoever throws a call away waits for its save: it would bring the call back. Another store's is none of theirs. */
+/** The store's last save, which may be under way. A call is discarded only after it: a save that arrived later would bring the call back. */
 export const saving = (account: string): Promise<unknown> | undefined => saves.get(account)
 
-/** One after another: of two states of a call the later must land last. */
+/** Saves the open call. Saves run one after another, so that the newest state of a call arrives last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
   const { ACCOUNT: account, VISIT: visit } = page
-  // Whoever has gone to another call while this one waited does not mean that one.
+  // `save` takes the call that is open. If the rep has opened another one while this save waited, nothing is saved.
   const next = last.then(() => (page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null))
   last = next.catch(() => {})
   if (account) saves.set(account.id, last)

@@ -1,4 +1,4 @@
-// The call's two days. A year typed wrong hides the store from everything that counts by days.
+// The call's two dates. A wrong year hides the store from the calendar and the load forecast, so the rep is warned.
 import { boxOf } from '../../page/index.ts'
 import { rnBookedWeek, rnMidday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -14,11 +14,11 @@ export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySele
 
 /** More rows than any screen shows of the sheet at once. */
 const screenful = 18
-/** For whatever was pressed or read meanwhile: the others take an old tablet a third of a second. */
+/** How long the other rows wait, in milliseconds. An old tablet takes a third of a second for them, and what the rep has pressed goes first. */
 const breath = 100
 let drawings = 0
 
-/** `comesIn`: of a long shelf only what will show is drawn at once, and the rest when it does. */
+/** `comesIn`: the sheet is just opening. Of a long shelf, only the rows that will show are drawn at once, and the others afterwards. */
 export function renderSheet({ comesIn = false } = {}): void {
   const isThrow = isThrowCall()
   const drawing = ++drawings
@@ -45,14 +45,14 @@ export function renderSheet({ comesIn = false } = {}): void {
   totals()
   void priceOthers(drawing)
   const drawOthers = () => {
-    // Drawn anew since, all of it stands.
+    // If the sheet was drawn again since, it has all its rows.
     if (drawing === drawings) addRows(sheetRows(screenful))
   }
   if (isLong) afterPaint(() => setTimeout(drawOthers, breath))
   else clipFarRows(rowsNow())
 }
 
-/** What the store's shelf doesn't carry has its price from the store's list. */
+/** Reads the prices of parts that aren't on the shelf from the store's price list, and adds up again. */
 async function priceOthers(drawing: number): Promise<void> {
   if (!page.ACCOUNT) return
   await loadAccountPricing(
@@ -96,7 +96,7 @@ export const redrawRows = (): void => {
   for (const i of page.LINES.keys()) redrawRow(i)
 }
 
-/** Other previous calls beside the lines, which stay as they are: somebody may be typing in one. */
+/** Draws the columns of past calls again, and leaves the lines alone: the rep may be typing in one. */
 export function redrawPast(): void {
   if (isThrowCall()) return
   const host = document.createElement('template')
@@ -162,7 +162,7 @@ export function totals(): void {
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
-  // Unlike the property, it leaves alone what is hidden already.
+  // `toggleAttribute` leaves an element alone that is hidden already. Setting `hidden` would write the attribute again.
   $('totBack').toggleAttribute('hidden', !returning)
   words('totBack', tidy(returning), `returning · ${usd(credit)} credit`)
 }

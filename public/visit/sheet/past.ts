@@ -10,7 +10,7 @@ const isFull = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
-/** So many columns a tablet shows where somebody wants no more. */
+/** How many columns show on a tablet if the rep wants only a few. */
 const few = 3
 const columnClass = (i: number) => (i < few ? 'hist' : 'hist beyond')
 
@@ -30,7 +30,7 @@ export function pastCells({ part_no }: Line): Markup {
   })}`
 }
 
-/** What shows of what was read, and the ways to more. */
+/** Says how many past calls show, with buttons for more and fewer. */
 function pastControls(): Markup {
   const read = page.PAST.length
   const shown = isNarrow() && !isFull() ? Math.min(few, read) : read

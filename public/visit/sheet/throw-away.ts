@@ -1,4 +1,4 @@
-// A write-off's sheet: what went, what it was worth and why.
+// The sheet of a throw-away call: what was thrown away, what it was worth, and why.
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { lockedFor } from '../paper/standing.ts'

@@ -22,7 +22,7 @@ const takes: Record<string, (line: Line, text: string) => void> = {
   note: (line, text) => void assign(line, { note: text.trim() ? text : null, edited: true }),
 }
 
-/** The order follows the count until somebody decides it. */
+/** The order follows the count until the rep types one. Submitted lines stay as they are. */
 function follow(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }

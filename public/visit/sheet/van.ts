@@ -8,52 +8,58 @@ import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
 import { arrivedFor, awayFor, handsOf } from '../requests/known.ts'
 import { isDriven, page, type Line } from '../state.ts'
 
-/** What the van holds by now; nothing for a part that nobody has counted there. */
+/** What the van holds of a part now; undefined if nobody has counted it there. */
 function onVan(part_no: string): number | undefined {
   const onHand = page.AVAIL.get(keyOf(part_no))
   return onHand === undefined ? undefined : onHand - soldHere(keyOf(part_no), page.VISIT?.id ?? null)
 }
 
-/** What the van lacks once these lines of one part are served, under whichever spellings. */
+/** How many units the van lacks to serve these lines, which are all of one part. */
 function lacking(lines: Owed[]): number {
   const onHand = lines[0] && onVan(lines[0].line.part_no)
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
-/** A part that was never counted on the van is never short, nor what paper bills already. */
+/** What the van has still to serve of a part: ordered, on no document, and no special order. */
 const served = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
   owedOf(
     page.LINES.filter(line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line)),
   )
 
-/** Of two lines of one part the later one is short. */
+/**
+ * How many units the van lacks for a line. Of two lines of one part, the later one is short. A part that was never counted on the van is never short.
+ */
 export function shortBy(line: Line): number {
   const lines = served(line)
   const at = lines.findIndex(one => one.line === line)
   return Math.min(lines[at]?.qty ?? 0, lacking(lines.slice(0, at + 1)))
 }
 
-/** More than the distributor allows. Where that was not read, the database stops it before anybody signs. What is on a slip stops nobody. */
+/**
+ * Whether the van is short of a part by more than the distributor allows. If the allowance could not be read, the database checks it before anybody
+ * signs.
+ * OEM parts may always be short.
+ */
 export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
   page.ALLOW_SHORT !== null && !isOem(part) && lacking(served(part)) > page.ALLOW_SHORT
 
-/** What a rep can do about a van that holds more than its ledger knows. */
+/** What a rep can do when the van holds more than its stock says. */
 export const toCount = (): string =>
   page.MAY_COUNT ? "correct the van's count" : 'ask your distributor to open a count'
 
-/** What has arrived for the store, who brings it, and a way out for whoever doesn't want it. */
+/** Says that a special order of the part has arrived, and who brings it, with a button to turn it down. */
 function arrivalLine(line: Line): Markup | null {
   const here = arrivedFor(line)
   const arrival = here ?? awayFor(line)
   if (!arrival) return null
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
-    // Whoever orders it all the same gets it.
+    // If the rep has ordered the part all the same, the store gets it.
     return html`special order turned down — ${state}${!line.ordered && '; off this invoice'}`
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
-  // They may lie in both places.
+  // Some may be in the warehouse, and some on the van.
   const there = arrival.all.filter(one => !one.invoice_id && !handsOf(one).rep)
   const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
   const goes = !here

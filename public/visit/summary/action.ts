@@ -8,7 +8,7 @@ import { toCount } from '../sheet/van.ts'
 import { isDriven, page } from '../state.ts'
 import { sumLines } from './order.ts'
 
-/** Of each part that the van lacks, how many. */
+/** A part that the van lacks, and how many units. */
 export interface Short {
   part_no: string
   by: number
@@ -85,7 +85,7 @@ function labelOf(over: Short[]): Label {
 
 let SUM_OVER: Short[] = []
 
-/** `over`: what a new look at the van found; between two looks the last one stands. */
+/** Draws the button. `over`: the parts of which the van lacks too many; without it, those found last. */
 export function sumAction(over = SUM_OVER): void {
   SUM_OVER = over
   const order = sumLines().filter(line => line.ordered && !isAwaited(line))

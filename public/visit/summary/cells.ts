@@ -13,7 +13,7 @@ import { toBill } from './order.ts'
 
 const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
 
-/** What is thrown away was never ordered: it goes by the piece. */
+/** How many units are in a case; null if the case doesn't matter. Thrown-away goods are counted by the piece. */
 const orderedBy = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
 export const casesCell = (line: Line): string => {
@@ -32,7 +32,7 @@ export function sumChips(line: Line): Markup {
       ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
       : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
   if (!size || qty < 0) return html`${turn}`
-  // Behind the arrows: its coming and going moves none of them under a finger.
+  // It comes after the arrows, so that they don't move under a finger when it appears.
   const exactly =
     qty > 0 &&
     qty % size === 0 &&

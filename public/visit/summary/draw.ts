@@ -20,7 +20,7 @@ export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySel
 function roundCases(): number {
   let n = 0
   for (const i of page.READONLY || isThrowCall() ? [] : page.SUM) {
-    // Once its box is left.
+    // Not while the rep is in the line's box: it is rounded when that is left.
     if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!
     const whole =
@@ -49,7 +49,7 @@ export function renderSummary(isFresh = false): void {
   sumTotals(rounded, isFresh)
 }
 
-/** Signed for, and nothing is committed yet. */
+/** Signed, but not submitted yet. */
 const isToSubmit = (doc: Paper) => isInked(doc) && doc.status !== 'signed'
 
 const stateOf = (doc: Paper): string =>
@@ -72,7 +72,7 @@ function onPaper(doc: Paper): Markup {
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
-/** What is ordered of the same parts, and on no paper. */
+/** Says what is ordered of the same parts and on no document yet. */
 function beyond(): string {
   const more = owedOf().filter(
     ({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line)),
@@ -84,7 +84,7 @@ function beyond(): string {
     : ''
 }
 
-/** The customer or the warehouse has these: they are to look at. */
+/** Lists the documents that the customer or the warehouse has. They can only be looked at. */
 function renderOnPaper(): void {
   const kinds = new Set(page.PAPERLINES.map(i => kindOfLine(page.LINES[i]!)))
   const more = beyond()
@@ -96,7 +96,7 @@ function renderOnPaper(): void {
   )
 }
 
-/** Everything of a row but its box and its price: somebody may be typing. */
+/** Draws a row again, except for its box and its price: the rep may be typing. */
 export function redrawSum(i: number): void {
   const [row, line] = [sumRowOf(i), page.LINES[i]]
   if (row && line) {

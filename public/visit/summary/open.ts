@@ -1,4 +1,4 @@
-// The last look at a call's order before it becomes paper.
+// Opens the order summary: the rep's last look at an order before it becomes paper.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
@@ -31,21 +31,21 @@ function offerDelivery(): void {
       '“The rep takes the order, a driver delivers”.'
 }
 
-/** Where a saved order goes next. */
+/** Says what happens next with a saved order. */
 export const savedWords = (): string =>
   isDriven()
     ? 'Saved — Submit for delivery sends it to the warehouse.'
     : 'Saved — it will show up when you build a load.'
 
 const nothingYet = 'Nothing is ordered yet — the summary is the order.'
-/** It is no longer true once somebody goes on with the sheet. */
+/** Clears that message when the rep goes on with the sheet: it may not be true any more. */
 function takeBack(): void {
   if ($('sheetMsg').textContent === nothingYet) tell('sheetMsg', '')
 }
 
 let typedAt = 0
 
-/** Whoever has gone on typing on the sheet is not taken away in the middle of a figure. */
+/** Waits until the rep has stopped typing on the sheet, so that the summary doesn't come up in the middle of a figure. */
 async function typedOut(since: number): Promise<void> {
   while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
 }
@@ -53,15 +53,15 @@ async function typedOut(since: number): Promise<void> {
 async function open(): Promise<void> {
   const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
-  // Lines that were signed on another device since the call was opened are not to be changed here, and what has arrived since is sold here,
-  // not asked for again.
+  // Since the call was opened, lines may have been signed on another device, which can't be changed here any more. Special orders may have arrived,
+  // which are billed now and not requested again.
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await typedOut(askedAt)
   if (!isWanted()) return
-  // A summary that is typed in shows what is typed.
+  // If the rep has typed on the summary since, it isn't drawn again.
   if (isThere && isTyped()) return
   if (!sortOrder()) {
-    // All of it may have been turned down elsewhere.
+    // The store may have turned down all of it on another device, so the sheet is drawn again.
     redrawRows()
     totals()
     if (isThere) show('sheet')

@@ -1,4 +1,4 @@
-// What the order summary lists: the call's order, less what is on paper in somebody else's hands.
+// What the order summary lists: the call's order, less what is on paper that the rep can't change any more.
 import { assign } from '../../theme/index.ts'
 import { isSpecial } from '../catalogue.ts'
 import { isFixed, owedOf, ownPaper, type Owed } from '../paper/standing.ts'
@@ -7,10 +7,10 @@ import { page, type Line } from '../state.ts'
 const owes = (line: Line): Owed[] => owedOf(page.LINES, ownPaper()).filter(one => one.line === line)
 const units = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
-/** How many of a line the next press bills or asks for: what is on paper in somebody else's hands is none of them. */
+/** How many units of a line the next press bills or requests. What is on paper that the rep can't change any more doesn't count. */
 export const toBill = (line: Line): number => (isFixed(line) ? units(owes(line)) : (line.ordered ?? 0))
 
-/** Each ordering what is to bill of it; `due` leaves out special orders that have not arrived. */
+/** The lines of the summary. `ordered` is what the next press bills or requests; `due` leaves out special orders that haven't arrived. */
 export const sumLines = (): (Line & { due: number })[] =>
   page.SUM.map(i => page.LINES[i]!).map(line => {
     const ordered = toBill(line)

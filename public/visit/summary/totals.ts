@@ -50,7 +50,7 @@ export function sayBlock(...notes: string[]): void {
   $('sumBlock').hidden = !$('sumBlock').textContent
 }
 
-/** `rounded`: how many OEM lines the drawing before this has put to whole cases. */
+/** `rounded`: how many OEM lines were just rounded to whole cases. `isFresh`: the call's paper has just been read. */
 export function sumTotals(rounded = 0, isFresh = false): void {
   const [sales, returns] = [
     sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),

@@ -1,4 +1,4 @@
-// On the sheet and the summary: an arrived special order is taken along after all, or the customer does not want it.
+// The buttons under a special order that has arrived, on the sheet and the summary: the rep orders it after all, or the customer doesn't want it.
 import { tell, turnDown } from '../../page/index.ts'
 import { exactly, tidy } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
@@ -47,7 +47,7 @@ async function refuse(line: Line): Promise<void> {
   for (const one of arrival.all) one.turndown = turndown
   noteTurnedDown(arrival.all, turndown)
   if (!page.LINES.includes(line)) return
-  // Others may have turned down more since the sheet has heard of any.
+  // More of the store's goods may have been turned down elsewhere since the sheet was opened.
   await loadRequests()
   if (!page.LINES.includes(line)) return
   if (isShowing('sum')) {
@@ -58,9 +58,9 @@ async function refuse(line: Line): Promise<void> {
   const units = () => exactly(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
   const stood = units()
   takeOff(arrival.all, order)
-  // Typed back, it is ordered anew.
+  // From here on the sheet counts as changed, so that the same order, typed again, is saved as a new one.
   markSheetSaved('turned down')
-  // What the shelf wants of an ordinary part its count says from then on.
+  // A part that vans carry follows its count again. A special order stays off.
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
   const left = units()
   if (left === stood) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
@@ -69,11 +69,11 @@ async function refuse(line: Line): Promise<void> {
     turndown.status === 'approved'
       ? `Turned down — ${off} and the special order is closed.`
       : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`
-  // With its last line at 0 the summary is left for the sheet.
+  // When its last line is at 0, the summary gives way to the sheet.
   tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', said, 'ok')
 }
 
-/** It may be ordered after all. */
+/** Clears that message when the rep types again: the part may be ordered after all. */
 function takeBack(): void {
   for (const line of ['sheetMsg', 'sumMsg']) if (said && $(line).textContent === said) tell(line, '')
 }

@@ -10,7 +10,7 @@ import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
 import { backToSheet } from './open.ts'
 import { sayBlock, sumTotals } from './totals.ts'
 
-/** What is ordered no more leaves the summary; on the sheet it can be ordered again. */
+/** Takes a line with an order of 0 off the summary. On the sheet it can be ordered again. */
 function dropSumRow(i: number): void {
   page.SUM = page.SUM.filter(one => one !== i)
   sumRowOf(i)?.remove()
@@ -20,7 +20,7 @@ function dropSumRow(i: number): void {
   tell('sheetMsg', 'Everything was zeroed — there is no order left to summarize.')
 }
 
-/** Another quantity at one press. */
+/** Sets the quantity of a line after a press on one of its buttons. */
 export function order(i: number, qty: number): void {
   assign(page.LINES[i]!, { ordered: qty, edited: true })
   draftSave()
@@ -38,7 +38,7 @@ function left(i: number, box: HTMLInputElement): void {
   draftSave()
   box.value = String(line.ordered ?? '')
   redrawSum(i)
-  // In the place of what the recount has just written there.
+  // It replaces the message that `redrawSum` has just written.
   if (note) sayBlock(note)
 }
 

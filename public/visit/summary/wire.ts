@@ -17,10 +17,10 @@ async function save(): Promise<void> {
     return tell('sheetMsg', 'A date of call is needed before this can be saved.')
   }
   const visit = page.VISIT
-  // With the last line zeroed the press finds itself on the sheet.
+  // If the last line was just set to 0, the summary has given way to the sheet.
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
   const saved = await pressed('sumSave', null, () => persist('open', msg, { tells: true }))
-  // Whoever has typed on or gone elsewhere is left alone.
+  // A rep who has typed on or gone elsewhere is left alone.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
@@ -34,7 +34,7 @@ export function wireSummary(): void {
   wireOpening()
   whenChanged(['paper'], () => isShowing('sum') && sumAction())
   $('toSummary').addEventListener('click', () => void openSummary())
-  // Sixty boxes lie between a count and the button.
+  // Ctrl+Enter opens the summary: from a count, dozens of boxes lie before its button.
   $('v-sheet').addEventListener('keydown', event => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
