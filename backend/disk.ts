@@ -1,8 +1,8 @@
-// What is called written is on the disk, and not only on its way there: else it goes with the power.
+// Makes sure that files are on the disk, and not only on their way there. Otherwise a power cut could lose what counts as written.
 import { closeSync, fsyncSync, openSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Folders can't be waited for everywhere. */
+/** Windows can't wait for a folder to be written. */
 const waitsForFolders = process.platform !== 'win32'
 
 function sync(path: string): void {
@@ -13,7 +13,7 @@ function sync(path: string): void {
   closeSync(file)
 }
 
-/** Gives a folder its name once the disk has all that is in it. */
+/** Renames a folder after all that is in it has reached the disk. */
 export function moveWhole(from: string, to: string): void {
   for (const name of readdirSync(from, { recursive: true }) as string[]) sync(join(from, name))
   sync(from)

@@ -18,7 +18,7 @@ export interface Given {
   from?: string | undefined
   /** Postgres itself, compiled once for all threads. */
   program: WebAssembly.Module
-  /** When the statement under way has to end, by the clock that only goes forward; 0 while none has a limit. */
+  /** When the running statement has to end, by `process.hrtime`; 0 while it has no limit. */
   due: BigInt64Array
 }
 
@@ -26,7 +26,7 @@ interface Embedded {
   /** What the driver needs to reach it. */
   line: pg.PoolConfig
   dump: () => Promise<Blob>
-  /** Ends the statement under way. */
+  /** Cancels the running statement. */
   hurry: () => void
   close: () => Promise<void>
 }
@@ -41,7 +41,7 @@ function hasRoom(dataDir: string): boolean {
 
 const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
 
-/** `known`: the folder has held a database before. Without one its disk is missing, and nothing is made in its place. */
+/** `known`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new one is made. */
 export async function openEmbedded(dataDir?: string, from?: string, known = false): Promise<Embedded> {
   if (known && dataDir && !filesIn(dataDir).length) lost(dataDir)
   const due = new BigInt64Array(new SharedArrayBuffer(8))
@@ -53,7 +53,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
     })
     return thread
   }
-  /** A server would come back by itself, too. */
+  /** Starts the engine again after it has stopped, as a server would do by itself. */
   async function wakeAgain(): Promise<Worker> {
     if (!dataDir) throw new Error('the engine has stopped')
     if (!hasRoom(dataDir)) throw new Error(`${dataDir} has no room left`)
@@ -67,7 +67,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
       user: 'postgres',
       database: 'postgres',
       ssl: false,
-      // One engine, one connection: the pool queues whoever comes while a transaction runs.
+      // The engine has one connection. While a transaction runs, the pool queues everything else.
       max: 1,
       idleTimeoutMillis: 0,
       allowExitOnIdle: true,
@@ -101,7 +101,7 @@ async function start(given: Omit<Given, 'program'>): Promise<Worker> {
   await new Promise<void>((ready, failed) => {
     thread.once('message', () => ready()).once('exit', () => failed(why))
   })
-  // It holds the process only while somebody waits for it.
+  // The thread keeps the process running only while somebody waits for it.
   thread.unref()
   return thread
 }
@@ -112,7 +112,7 @@ async function end(thread: Worker): Promise<void> {
   await once(thread, 'exit')
 }
 
-/** What the driver takes for its connection to a server. */
+/** A stream that the driver takes for its connection to a server. */
 function lineTo(wake: () => Promise<Worker>): Duplex {
   let thread: Worker
   const send = (pieces: Uint8Array[]) => thread.postMessage(Buffer.concat(pieces))
@@ -156,7 +156,7 @@ function lineTo(wake: () => Promise<Worker>): Duplex {
   })
 }
 
-/** Makes `statement_timeout` hold. Its thread is busy until a statement ends: only the debugger's way in is open meanwhile. */
+/** Ends a statement that has run past `statement_timeout`. The engine's thread is busy until then, and only the debugger can reach it. */
 async function endWhatIsOver(due: BigInt64Array): Promise<void> {
   const end = Atomics.load(due, 0)
   if (!end || process.hrtime.bigint() < end) return
@@ -173,7 +173,7 @@ async function endWhatIsOver(due: BigInt64Array): Promise<void> {
   setTimeout(() => session.disconnect(), 1000).unref()
 }
 
-/** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
+/** Opens the database, and makes one if the folder is empty. A folder with anything in it may be years of work, and is never overwritten. */
 async function openFolder(dataDir: string, wake: () => Promise<Worker>): Promise<void> {
   const found = filesIn(dataDir)
   if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
@@ -181,12 +181,12 @@ async function openFolder(dataDir: string, wake: () => Promise<Worker>): Promise
     if (!found.length) await make(dataDir)
     await wake()
   } catch (error) {
-    // What the engine says of a full disk is a number.
+    // On a full disk the engine's own message is only a number.
     damaged(dataDir, hasRoom(dirname(dataDir)) ? (error as Error).message : 'there is no room left')
   }
 }
 
-/** Made beside its place: what was cut off half way is no database. */
+/** Makes a database in a folder beside its place, and moves it there once it is complete. */
 async function make(dataDir: string): Promise<void> {
   const draft = `${dataDir}.new`
   rmSync(draft, { recursive: true, force: true })
@@ -208,7 +208,7 @@ export const movedTo = 'moved-to'
 
 function lost(folder: string): never {
   const note = join(movedFrom(folder), movedTo)
-  // Put back from a copy, they would be a second set of books.
+  // Restored from a copy, these would be a second set of books beside those on the server.
   if (existsSync(movedFrom(folder)))
     stopWith(
       `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +

@@ -20,7 +20,7 @@ interface EngineOptions {
   dataDir?: string | undefined
   /** A file with a dump to start from, for an engine in memory. */
   from?: string | undefined
-  /** The folder has held a database before: without one its disk is missing, and nothing is made in its place. */
+  /** The folder has held a database before. If it is empty now, its disk is probably missing, so no new one is made. */
   known?: boolean
 }
 
@@ -40,10 +40,10 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
       },
     }
   }
-  // Instants are written in the session's time zone: the same everywhere, whatever the server is set to. A database that was restored
-  // has lost what it says about compiling.
+  // Times are written in the session's time zone, so it is the same whatever the server is set to. JIT is switched off here, too, because a restored
+  // database has lost its own setting for it.
   const options = '-c timezone=UTC -c jit=off'
-  // What a connection has planned it runs five times as fast: one that is idle for seconds is worth keeping.
+  // A connection runs what it has already planned five times as fast, so idle ones are kept for a while.
   const kept = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
   const open = new Set<Socket>()
   const stream = () => {
@@ -56,7 +56,7 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   return {
     pool,
     async close() {
-      // Nobody says goodbye on a line that has died.
+      // A dead connection never confirms its end, so it is cut off after a while.
       const late = setTimeout(() => open.forEach(line => line.destroy()), 2000)
       await pool.end()
       clearTimeout(late)
@@ -64,7 +64,7 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   }
 }
 
-/** The server that an installation names: what is wrong with its address is told in a sentence. */
+/** Connects to the server in DATABASE_URL. If that fails, the start ends with a sentence that says why. */
 export async function openServer(url: string): Promise<Engine> {
   const engine = await openEngine({ url })
   await engine.pool
@@ -78,15 +78,15 @@ export async function openServer(url: string): Promise<Engine> {
   return engine
 }
 
-/** No request may take so long (see `rest/run.ts`): a line that stays silent has died. */
+/** How long a connection may be silent, in milliseconds. No request may take so long (see `rest/run.ts`), so after that it counts as dead. */
 export const longestSilence = 12_000
 
-/** The open lines to a server. */
+/** The open connections to a server. */
 const lines = new WeakMap<pg.Pool, Set<Socket>>()
 
 /**
- * Ends every line on which nothing is heard from now on, once the time is over: a machine that vanished doesn't say so, and by itself the
- * system goes on waiting for it for a quarter of an hour. Answers how to stop watching.
+ * Closes every connection on which nothing arrives for `time` milliseconds. A machine that vanishes doesn't say so, and the system would wait for it
+ * for a quarter of an hour. Returns a function that stops the watch.
  */
 function watch(pool: pg.Pool, time: number): () => void {
   const heard = [...(lines.get(pool) ?? [])].map(line => [line, line.bytesRead] as const)
@@ -96,7 +96,7 @@ function watch(pool: pg.Pool, time: number): () => void {
   return () => clearTimeout(timer)
 }
 
-/** Nobody but the limit of time ends a statement of the embedded engine, which takes it for a wish of its user. */
+/** Corrects a message: the embedded engine says that its user has canceled a statement, but only the time limit does that. */
 function sayTimeout(client: pg.PoolClient): void {
   const { connection } = client as unknown as { connection: EventEmitter }
   connection.prependListener('errorMessage', (error: pg.DatabaseError) => {
@@ -134,7 +134,7 @@ export async function borrow<T>(
     throw away(error)
   })
   let dropped: Error | undefined
-  // A connection that drops also rejects the query under way; unheard, the same news would end the process. The first says why.
+  // A connection that drops also rejects the running query. Without a listener the event would end the process. The first error says why.
   const heard = (error: Error) => {
     dropped ??= error
   }

@@ -1,4 +1,4 @@
-// Serves the built application, and the backend at the same address: browsers ask leave for each request to another one.
+// Serves the built application, and the backend at the same address: before each request to another one browsers send a preflight.
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
@@ -62,7 +62,7 @@ export async function serveFiles({
   return { url: `${address.replace('127.0.0.1', 'localhost')}/`, close }
 }
 
-/** This backend lays its mails down as files, so pages promise nobody one in their inbox. */
+/** `keepsMails`: this backend writes mails to files, so pages don't promise anybody one in their inbox. */
 const settingsScript = ({ url, key }: Settings) =>
   `window.RN_BACKEND = { url: ${url ? JSON.stringify(url) : 'location.origin'}, key: ${JSON.stringify(key)}, keepsMails: true }\n`
 
@@ -94,7 +94,7 @@ async function serve(
   const headers = {
     'content-type': types[extname(file)] ?? 'application/octet-stream',
     'cache-control': versioned.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
-    // A stranger's page could lay itself over ours and have somebody press its buttons.
+    // Otherwise another site could show our pages in a frame, and trick people into pressing their buttons.
     'content-security-policy': "frame-ancestors 'self'",
     vary: 'accept-encoding',
     ...(packed && { 'content-encoding': 'br' }),

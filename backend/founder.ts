@@ -23,8 +23,8 @@ export async function administrators(pool: Pick<pg.Pool, 'query'>, distributor: 
 }
 
 /**
- * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null
- * for anybody else as long as there are administrators: they add the others.
+ * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null for
+ * anybody else as long as there are administrators: they add the others.
  */
 export async function welcome(
   pool: pg.Pool,
@@ -44,7 +44,7 @@ export async function welcome(
     )
     if (known) return known
     if ((await administrators(client, distributor)).length) return null
-    // An earlier start may have made them already: its link was not used in time, or the address was wrong.
+    // An earlier start may have made the distributor and the login already: its link was not used in time, or the address was wrong.
     const firm =
       (await one('select id from distributors where lower(name) = lower($1)', distributor)) ??
       (await one('insert into distributors (name) values ($1) returning id', distributor))

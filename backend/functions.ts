@@ -48,7 +48,7 @@ export function functionService({
   }
 }
 
-/** One script with everything the function imports: `Deno` and what else this process lacks reach it as arguments. */
+/** Bundles a function with all that it imports, and runs it. `Deno`, and what else this process lacks, is passed in as arguments. */
 async function load(entry: string, env: Map<string, string>): Promise<Handler> {
   const { build } = await import('vite')
   const built = await build({

@@ -1,4 +1,4 @@
-// Who waits for a turn. Each asker has one after the other, however much one of them asks, and none is spent on somebody who has left.
+// Limits how much work runs at a time. Askers take turns, however much one of them asks, and work for somebody who has left is skipped.
 
 export interface Asker {
   /** The login, or the address of somebody who has none yet. */
@@ -17,18 +17,18 @@ export interface Gate {
   pass: <T>(asker: Asker, work: () => Promise<T>) => Promise<T>
   /** How many wait, or how many of one asker. */
   waiting: (who?: string) => number
-  /** Sends all away who wait. */
+  /** Fails all work that waits, for this reason. */
   clear: (why: unknown) => void
 }
 
 const left = () => Object.assign(new Error('Whoever asked has left.'), { hasLeft: true })
 
-/** Passes over what nobody waits for any more. */
+/** Throws when the asker has left, so that the work is skipped. */
 export function stayed({ isLeft }: Asker): void {
   if (isLeft?.()) throw left()
 }
 
-/** Whether work was never begun, because its asker had left by then. */
+/** Whether work wasn't begun because its asker had left. */
 export const hasLeft = (error: unknown): boolean => error instanceof Error && 'hasLeft' in error
 
 /** Lets `most` work at a time; `empty` is called when nobody does any more. */
@@ -36,7 +36,7 @@ export function gate(most: number, empty = () => {}): Gate {
   const line = new Map<string, Waiting[]>()
   let busy = 0
 
-  /** The next one, whose asker stands last from then on. */
+  /** Takes the next one in line. Its asker then goes to the end of the line. */
   function* next(): Generator<Waiting> {
     for (const [who, [first, ...others]] of line) {
       line.delete(who)

@@ -12,7 +12,7 @@ export interface Call {
   body: Buffer
   /** The address that asked, for limits. */
   from: string
-  /** Whoever asked has gone: nobody will hear the answer. */
+  /** Whether the asker has gone, so that nobody gets the answer. */
   isLeft?: () => boolean
 }
 
@@ -32,14 +32,14 @@ export const json = (status: number, value: unknown, headers: Record<string, str
 
 const gzipped = promisify(gzip)
 
-/** Packs an answer that takes more than one packet, for whoever can unpack it: a weak line is busy with it longer than either end. */
+/** Packs an answer that takes more than one packet, if the browser can unpack it: with a weak signal, sending takes longer than packing. */
 export async function packed(answer: Answer, accepted = ''): Promise<Answer> {
   if (!answer.body || Buffer.byteLength(answer.body) < 1400 || !/\bgzip\b/.test(accepted)) return answer
   const body = await gzipped(answer.body, { level: 3 })
   return { ...answer, headers: { ...answer.headers, 'content-encoding': 'gzip' }, body }
 }
 
-/** Where this machine reaches what listens on `host`. */
+/** The address at which this machine reaches a server that listens on `host`. */
 export function addressOf(host: string, port: number): string {
   const name = { '0.0.0.0': '127.0.0.1', '::': '::1' }[host] ?? host
   return `http://${name.includes(':') ? `[${name}]` : name}:${port}`

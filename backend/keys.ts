@@ -7,7 +7,7 @@ import { stopWith } from './settings.ts'
 export interface Keys {
   /** What browsers send along. It opens nothing by itself. */
   publishable: string
-  /** What the edge functions hold: passes all row rules. */
+  /** The key of the edge functions. Row rules don't apply to it. */
   secret: string
   /** Signs the tokens of those who are signed in. */
   signing: string

@@ -1,18 +1,18 @@
-// A port of this machine, and what both of ours have in common.
+// Opens a port. The application's and the backend's are opened in the same way.
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { addressOf } from './http.ts'
 
 interface Port {
-  /** Where this machine reaches it. */
+  /** The address at which this machine reaches the port. */
   address: string
   close: () => Promise<void>
 }
 
 export async function listen(serve: RequestListener, host: string, port: number): Promise<Port> {
-  // Lists of ids make long addresses. An idle connection that closes while a request comes in looks like an outage to the page, so
-  // it stays open for long.
+  // Lists of ids make long addresses. An idle connection that closes while a request comes in looks like an outage to the page, so it stays open for
+  // long.
   const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, serve)
   server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
@@ -27,7 +27,7 @@ export async function listen(serve: RequestListener, host: string, port: number)
   }
 }
 
-/** What is no request that can be read still gets an answer that a browser lets its page see. */
+/** Answers a request that can't be read, with headers that let the browser pass the answer on to the page. */
 function refuseRaw(error: NodeJS.ErrnoException, socket: Duplex): void {
   if (!socket.writable) return void socket.destroy()
   const tooLong = error.code === 'HPE_HEADER_OVERFLOW'

@@ -27,7 +27,7 @@ const sqlIn = (dir: string) =>
 
 const seeds = () => sqlIn(seedsDir)
 
-/** What `seed` puts in. Its dates are told from the day it runs on. */
+/** All that `seed` runs. The dates in it are counted from the day on which it runs. */
 export const seedText = () =>
   seeds()
     .map(file => readFileSync(file, 'utf8'))
@@ -40,13 +40,13 @@ export const migrations = (dir = migrationsDir) =>
     return { file, version, name, text: readFileSync(file, 'utf8') }
   })
 
-/** Stands for what a migration does: comments and line breaks do nothing. */
+/** A fingerprint of what a migration does. Comments and line breaks do nothing, so they don't change it. */
 export const markOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
 /**
- * Runs all that is pending, or nothing: half an upgrade would suit neither version. Answers the names of the migrations that ran; `fresh`
- * when the database was empty before.
+ * Runs all that is pending, or nothing: half an upgrade would suit neither version. Answers the names of the migrations that ran; `fresh` when the
+ * database was empty before.
  */
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
   await readyRoles(pool)
@@ -84,7 +84,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
         [version, name, marks.get(version)],
       )
     }
-    // Whoever goes back to an older version is told which one these books need.
+    // If somebody goes back to an older version, it reads here which version this database needs.
     if (pending.length) await client.query(`comment on schema supabase_migrations is '${release}'`)
   }).catch(async (error: Error & { code?: string }) => {
     if (fresh && (error.code === '42501' || (error.code?.startsWith('42') && (await isTaken(pool)))))
@@ -111,7 +111,7 @@ export async function seed(pool: pg.Pool, tell: (step: string) => void = () => {
   })
 }
 
-/** Whether somebody else's tables or schemas stand in a database. */
+/** Whether a database has tables or schemas that aren't ours. */
 async function isTaken(pool: pg.Pool): Promise<boolean> {
   const { rowCount } = await pool.query(`
     select from pg_class where relnamespace = 'public'::regnamespace
@@ -119,7 +119,7 @@ async function isTaken(pool: pg.Pool): Promise<boolean> {
   return !!rowCount
 }
 
-/** What may hold a semicolon that ends nothing: texts, names, bodies of functions, comments. Then words, and whatever else there is. */
+/** Pieces of SQL: first those in which a semicolon ends no statement, such as texts, function bodies and comments; then words and single signs. */
 const token = /\bE'(?:\\.|[^'\\])*'|'[^']*'|"[^"]*"|(\$\w*\$)[^]*?\1|--.*|\/\*[^]*?\*\/|\bbegin\s+atomic\b|\w+|[^]/gi
 
 /** The statements of a file, and where each begins. */

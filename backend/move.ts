@@ -14,7 +14,7 @@ interface Table {
   columns: string
   /** The column that the database numbers by itself. */
   numbered: string | null
-  /** What undoes and restores its links to other tables, since rows come table by table, and what older rows need not keep to. */
+  /** `unlink` drops the table's foreign keys, because rows come table by table, and rules that older rows needn't keep; `link` restores both. */
   unlink: string | null
   link: string | null
 }
@@ -49,7 +49,7 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
         }
       }
       await each(({ unlink }) => unlink ?? false)
-      // Whatever triggers made of the rows is among them.
+      // Triggers stay off, because the rows that they have written are copied, too.
       await each(() => 'disable trigger user')
       for (const { name, columns, numbered } of all) {
         await target.query(`delete from ${name}`)
@@ -89,7 +89,7 @@ async function move(): Promise<void> {
   if (rowCount) stopWith('The database in DATABASE_URL already has a distributor. Name an empty one.')
   await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
   await Promise.all([from.close(), to.close()])
-  // A start that forgets DATABASE_URL must not go on with these.
+  // A start without DATABASE_URL must not go on with the old books.
   renameSync(dataDir, movedFrom(dataDir))
   const { host, pathname } = new URL(url)
   writeFileSync(join(movedFrom(dataDir), movedTo), host + pathname)
@@ -101,6 +101,6 @@ async function move(): Promise<void> {
 if (process.argv[1] === import.meta.filename)
   await move().catch((error: Error) => {
     console.error('said' in error || isOutage(error) ? error.message : error)
-    // Engines that are still open would keep it waiting for ever.
+    // Engines that are still open would keep the process running.
     process.exit(1)
   })

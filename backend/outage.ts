@@ -32,7 +32,7 @@ export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
     if (away) return outage()
     try {
       const answer = await serve(call)
-      // An edge function meets the outage in answers of this server, and makes a failure of its own of it.
+      // An edge function asks this server, too, and reports the outage as a failure of its own.
       return away && answer.status >= 500 ? outage() : answer
     } catch (error) {
       if (!isOutage(error)) throw error

@@ -7,7 +7,7 @@ create schema supabase_migrations;
 create table supabase_migrations.schema_migrations (version text primary key, name text, mark text);
 
 grant usage on schema public, extensions to anon, authenticated, service_role;
--- A project made since May 2026 hands nothing new to anybody by itself. What is left of `all` passes row rules: `truncate`, for one.
+-- As in projects made since May 2026, nobody gets access to new tables by default. What is left of `all` bypasses row rules: `truncate`, for one.
 alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
 alter default privileges in schema public grant all on sequences to anon, authenticated, service_role;
 alter default privileges in schema public revoke select, insert, update, delete on tables from anon, authenticated, service_role;

@@ -1,4 +1,4 @@
-// Migrations that were released stand in databases that we don't see, and never run there again. So they are frozen: their marks are kept in
+// Released migrations have run on databases that we don't see, and never run there again. So they are frozen: their marks are kept in
 // `supabase/released.txt`, and a change is a new file.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -20,7 +20,7 @@ export function releasedIn(dir = migrationsDir): Map<string, { mark: string; sin
   )
 }
 
-/** What would part the databases that stand from those made anew. */
+/** What would make existing databases differ from new ones, in sentences. */
 export function faultsIn(dir = migrationsDir): string[] {
   const released = releasedIn(dir)
   const marks = marksOf(dir)
@@ -37,7 +37,7 @@ export function faultsIn(dir = migrationsDir): string[] {
   ]
 }
 
-/** Freezes all that there is. */
+/** Freezes all migrations that there are. */
 export function release(version: string, dir = migrationsDir): void {
   const faults = faultsIn(dir)
   if (faults.length) throw new Error(faults.join('\n'))

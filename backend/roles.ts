@@ -1,4 +1,4 @@
-// Requests run under roles of the server. Where one is missing or has no rights each of them would be refused: better, nothing starts.
+// Requests run under roles of the database server. If one is missing or has no rights, all requests would be refused, so nothing is started.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'
@@ -23,7 +23,7 @@ export async function readyRoles(pool: pg.Pool): Promise<void> {
   }).catch(refused)
 }
 
-/** A dump that was put back before the roles were there, or by somebody else, has left their rights behind. */
+/** Ends the start if the roles have lost their rights: a dump loses them when it is restored before the roles exist, or by another user. */
 export async function checkRights(pool: pg.Pool): Promise<void> {
   const {
     rows: [found],

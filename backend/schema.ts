@@ -2,7 +2,7 @@
 import type pg from 'pg'
 import { migrate } from './migrate.ts'
 
-/** Keeps every statement that makes or changes something, with what is said above it; where a function was called for that, the one that it ran. */
+/** Records every statement that makes or changes something, with the comment above it. If a function did that, what it ran is recorded. */
 const listen = `
   create schema written;
   create table written.statements (place integer generated always as identity, class oid, id oid, name text, text text);
@@ -21,7 +21,7 @@ const listen = `
   end $$;
   create event trigger written on ddl_command_end execute function written.keep();`
 
-/** Its schema is a folder, except for what pages see. */
+/** The file of something in the database: in a folder for the schema `private`, in none for `public`, and null for any other schema. */
 const file = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
@@ -68,7 +68,7 @@ const wholes = `
   where file is not null
   group by file, part order by part`
 
-/** What whoever is signed in may do, where that isn't what such a thing is usually for. */
+/** What people who are signed in may do with something, if that differs from the usual. */
 const rights = `
   select file, string_agg(may, ', ' order by may) as may
   from (
@@ -85,7 +85,7 @@ const rights = `
   where file is not null
   group by file having string_agg(may, ', ' order by may) is distinct from max(usual)`
 
-/** As it was written last, and what is said of it. Where that is nothing, or "As before; and …", earlier statements have said the rest. */
+/** The last text of something, with the comment above it. Without one, or with "As before; and …", those of earlier statements come first. */
 function asWritten(texts: string[]): { note: string; text: string } {
   const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)
   const made = all.findLastIndex(([, , text]) => text!.startsWith('create'))
@@ -98,7 +98,7 @@ function asWritten(texts: string[]): { note: string; text: string } {
         note!.replace(/^-- As before[^\w`]+(?:and )?([\w`]?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
       )
       .join(''),
-    // Whoever changes one copies it from here.
+    // People copy the text from here to change it, so it has to replace what is there.
     text: text.join('').replace(/^create (?=function|procedure|view)/, 'create or replace '),
   }
 }
@@ -113,7 +113,7 @@ const plain = (rule: string) =>
     .replace(/timestamp with time zone/g, 'timestamptz')
     .replace(/\s+/g, ' ')
 
-/** What is said above a line of a table. */
+/** The comment above a line of a table. */
 function noteOn(line: string, texts: string[]): string {
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
@@ -159,7 +159,7 @@ export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
     let paragraph = ''
     for (const { texts, calls } of things) {
       const { note, text } = asWritten(texts)
-      // What a trigger does its function says.
+      // A trigger without a comment gets the one of its function.
       const [does = ''] = /^(?:--.*\n)+/.exec((calls && files.get(calls)) || '') ?? []
       const said = note || (paragraph.includes(does) ? '' : does)
       paragraph += `${paragraph && said && '\n'}${said}${text}`

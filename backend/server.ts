@@ -19,11 +19,11 @@ export interface BackendOptions {
   port?: number
   /** The address that browsers reach it at, when that is not the server's own. */
   publicUrl?: string | undefined
-  /** Where mails are laid down. */
+  /** The folder that mails are written to. */
   mailDir?: string
   /** Addresses that a reset link may lead to, besides those on this machine. */
   returnTo?: string[]
-  /** Proxies that are believed about who asks. */
+  /** Proxies that are believed when they say which address a request came from. */
   trustedProxies?: BlockList
 }
 
@@ -36,9 +36,9 @@ export interface Backend {
 
 type Service = [prefix: string, serve: Serve]
 
-/** What pages send stays below a tenth of it. */
+/** The largest body that is taken. Pages send less than a tenth of that. */
 const largestBody = 4 * 2 ** 20
-/** Signing in takes no more. */
+/** The largest body without a login: signing in takes no more. */
 const smallBody = 64 * 2 ** 10
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
@@ -98,7 +98,7 @@ function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): st
   )
 }
 
-/** Whoever has one IPv6 address has all that begin with its first half. */
+/** Counts all IPv6 addresses with the same first half as one, because whoever has one of them has all. */
 function placeOf(address: string): string {
   if (isIP(address) !== 6 || address.includes('.')) return address
   const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
@@ -111,19 +111,19 @@ function split(text: string, at: string): [string, string] {
   return i < 0 ? [text, ''] : [text.slice(0, i), text.slice(i + 1)]
 }
 
-/** As many as a browser sends side by side. */
+/** How many large bodies a login may send at a time: as many as a browser does. */
 const largeAtOnce = 6
 /** Large bodies on their way, by login. */
 const underway = new Map<string, Set<IncomingMessage>>()
 
-/** A body is kept until its end has come, which anybody can hold back: so a large one takes a login, which has few of them. */
+/** Reads a body. It stays in memory until its end comes, which a sender can hold back: so only logins may send large ones, a few at a time. */
 async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<Buffer | null> {
   const { 'content-length': length = '0', 'transfer-encoding': inPieces } = request.headers
   if (!caller || caller.role === 'anon') return read(request, smallBody)
   if (!caller.sub || (!inPieces && Number(length) <= smallBody)) return read(request, largestBody)
   const theirs = underway.get(caller.sub) ?? new Set()
   underway.set(caller.sub, theirs.add(request))
-  // The oldest makes way, not the newest: its line may be dead, and the work in it be sent again just now.
+  // The oldest one is dropped: its connection may be dead, and the same work may be arriving again just now.
   if (theirs.size > largeAtOnce) [...theirs][0]!.destroy()
   try {
     return await read(request, largestBody)
@@ -134,8 +134,8 @@ async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<
 }
 
 /**
- * The whole body, or null when it is larger than `most`. It is heard out all the same, within limits: to a browser an answer that comes
- * before the end is none.
+ * The whole body, or null when it is larger than `most`. Such a body is still read to its end, within limits, because browsers ignore an answer that
+ * comes before that.
  */
 async function read(request: IncomingMessage, most: number): Promise<Buffer | null> {
   let parts: Buffer[] = []

@@ -1,11 +1,11 @@
-// What an installation is told from outside. Whatever is wrong with it ends the start with one plain sentence.
+// An installation's settings, from environment variables. Whatever is wrong with one ends the start with a plain sentence.
 import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs'
 import { BlockList, createServer, isIP } from 'node:net'
 import { join, resolve } from 'node:path'
 import { readEmail } from './auth/users.ts'
 import type { Founder } from './founder.ts'
 
-/** Ends the start; `said` marks words that need no stack beside them. */
+/** Ends the start with a sentence for people. `said` has it printed without a stack. */
 export const stopWith = (sentence: string): never => {
   throw Object.assign(new Error(sentence), { said: true })
 }
@@ -84,7 +84,7 @@ export const readSettings = () => ({
   data: folderIn('DATA_DIR', join(import.meta.dirname, '../data')),
 })
 
-/** Asked before the long work begins. All are held at once, so that one port named twice is noticed too. */
+/** Checks that the ports are free, before the long work begins. All are held at once, so that one port named twice is noticed, too. */
 export async function checkPorts(host: string, ports: number[]): Promise<void> {
   const held = await Promise.all(
     ports.map(port =>

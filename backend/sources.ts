@@ -1,11 +1,11 @@
-// Stands for all that a build is made from: a younger file may be another version's, and an older one as well.
+// A fingerprint of all that a build is made from. Dates wouldn't do: a file of another version may be newer or older.
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
 
-/** A file of each build that nobody is served: what it was made from. */
+/** The file in each build that keeps the fingerprint of its sources. It isn't served to anybody. */
 export const madeFrom = '.sources'
 
 export function sources(): string {

@@ -18,7 +18,7 @@ import { madeFrom, sources } from './sources.ts'
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
 
-/** A build takes away what the last one made, whoever ran that. */
+/** Whether this user may build: that deletes the last build, which another user may have made. */
 function canBuild(): boolean {
   const inside = existsSync(dist) ? readdirSync(dist, { recursive: true, withFileTypes: true }) : []
   const folders = inside.filter(one => one.isDirectory()).map(({ parentPath, name }) => join(parentPath, name))
@@ -39,11 +39,11 @@ async function build(): Promise<void> {
         `Run "npm run build" once as the user whom ${root} belongs to.`,
     )
   const [{ build: bundle }, { default: config }] = await Promise.all([import('vite'), import('../vite.config.ts')])
-  // Looked for by itself, the config would be written to `node_modules` first, which may belong to somebody else.
+  // The config is passed in: to find it by itself, the bundler would first write it to `node_modules`, which may belong to another user.
   await bundle({ ...config, configFile: false })
 }
 
-/** How somebody gets in where nobody can sign in yet. */
+/** Lines for the console that tell how to get in, while nobody can sign in yet. */
 async function firstSteps(
   pool: Engine['pool'],
   founder: Founder | null,
@@ -97,7 +97,7 @@ async function bringUp({
   const known = existsSync(keyFile) ? keysIn(keyFile) : null
   const opened = databaseUrl ? openServer(databaseUrl) : openEngine({ dataDir: join(data, 'db'), known: !!known })
   const [engine] = await Promise.all([opened, build()])
-  // Made after the database: where keys are, one was.
+  // The keys are made after the database, so where there are keys, there has been a database.
   const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)
@@ -128,7 +128,7 @@ async function bringUp({
   }
 }
 
-// Whoever started this may have left, and a disk may be full: a line that nobody can read is no reason to end.
+// The terminal may be closed, or the disk full: a line that can't be written is no reason to end.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 const close = await start().catch((error: Error) => {
@@ -145,6 +145,6 @@ async function stop(): Promise<void> {
 }
 process.on('SIGINT', () => void stop())
 process.on('SIGTERM', () => void stop())
-// A signal to npm ends its shell, which tells nobody.
+// A signal to npm ends only its shell, which doesn't pass it on. So this process watches whether its parent is still there.
 const { ppid } = process
 if (process.env.npm_lifecycle_event === 'start') setInterval(() => process.ppid !== ppid && void stop(), 200).unref()

@@ -11,9 +11,9 @@ const { dataDir, from, program, due } = workerData
 const server = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
 
 const kept = dataDir
-  ? // Of a log that has been cut this much is kept for the next one.
+  ? // When the log is cut, this much of its files is kept to be used again.
     { fs: filesOf(dataDir), settings: ['fsync=on', 'wal_sync_method=fsync', 'max_wal_size=128MB'] }
-  : // What is only kept in memory has a small log: a dump holds all of it.
+  : // In memory the log is small, because a dump holds all of it.
     { initDbStartParams: ['--wal-segsize=1'], settings: ['wal_recycle=off'] }
 const lite = new PGlite({
   ...kept,
@@ -46,7 +46,7 @@ server.on('message', async message => {
 server.postMessage('ready')
 
 /**
- * What was sent in one go, message by message: each may change how long the next one has.
+ * Splits what was sent in one go into its messages, because each may change the time limit for the next one.
  * @param {Uint8Array} sent
  */
 function* messagesIn(sent) {
@@ -63,11 +63,11 @@ function* messagesIn(sent) {
 function run(message) {
   const time = timeLimit()
   Atomics.store(due, 0, time && process.hrtime.bigint() + time * 1_000_000n)
-  // The one before may have ended by itself in the moment in which it was told to.
+  // The statement before may have ended by itself just as it was canceled. That must not cancel this one.
   set(inside._QueryCancelPending, 0)
   /** @type {Uint8Array[]} */
   const pieces = []
-  // It has ended when this returns. Every other way to ask also reads the answer for itself, and keeps that for good.
+  // The statement has ended when this returns. All other ways to run one also parse the answer, and keep it in memory for good.
   void lite.execProtocolRawStream(message, { syncToFs: false, onRawData: piece => pieces.push(piece.slice()) })
   Atomics.store(due, 0, 0n)
   const answer = Buffer.concat(pieces)
@@ -90,7 +90,7 @@ function set(flag, value) {
 
 Object.assign(globalThis, {
   /**
-   * Ends a statement as a server's handler of the signal does it. The next one may have begun by the time that this is heard.
+   * Cancels a statement as a server does when it gets the signal. `end` tells which one: the next may have begun by now.
    * @param {bigint} end
    */
   endStatement(end) {
@@ -108,7 +108,7 @@ Object.assign(globalThis, {
  */
 
 /**
- * The files of a folder, for the engine. By itself it does nothing where it should wait for the disk.
+ * The files of a folder, for the engine. By itself it doesn't wait for the disk, even where it should.
  * @param {string} folder
  */
 function filesOf(folder) {
@@ -119,7 +119,7 @@ function filesOf(folder) {
     made.emscriptenOpts.preRun?.push(({ FS, NODEFS }) => {
       const layer = /** @type {FileLayer} */ (/** @type {unknown} */ (NODEFS))
       layer.stream_ops.fsync = ({ nfd, node }) => {
-        // Folders can't be waited for everywhere.
+        // Windows can't wait for a folder to be written.
         if (process.platform !== 'win32' || !FS.isDir(node.mode)) layer.tryFSOperation(() => fsyncSync(nfd))
       }
     })

@@ -1,15 +1,15 @@
-// What a server does by itself, and the embedded engine is told to do: fresh statistics, room in place of dead rows, and an end to the log
-// of all that was written. There is one connection, so it is done while nobody asks, piece by piece, and whoever comes ends a piece.
+// Upkeep that a server does by itself, and the embedded engine doesn't: fresh statistics, room in place of dead rows, and a shorter log of what was
+// written. There is one connection, so this is done piece by piece while nobody asks, and broken off for anybody who does.
 import type pg from 'pg'
 
-/** Nobody has asked for so long, in milliseconds. */
+/** How long nobody has to have asked before the upkeep begins, in milliseconds. */
 const calm = 1000
-/** In a quiet moment the log may be this long, in bytes, and however busy the day is no longer than that. */
+/** How long the log may get before it is cut, in bytes: in a quiet moment, and on a busy day. */
 const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
 /** How often the log of a busy day is looked at. */
 const often = 10_000
 
-/** The table that has grown most since it was looked through, by a fifth and half a megabyte at least. */
+/** The table that has grown most since its last upkeep, by a fifth and half a megabyte at least. */
 const grown = `
   select id::regclass::text as name
   from (select oid as id, pg_relation_size(oid) as size, relpages * 8192::bigint as before from pg_class where relkind = 'r') t
@@ -18,7 +18,7 @@ const grown = `
 
 const logged = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
-/** `end` ends the statement under way. Answers how to stop tidying. */
+/** Starts the upkeep, and returns a function that stops it. `end` cancels the running statement. */
 export function tidy(pool: pg.Pool, end: () => void): () => void {
   let work: 'table' | 'log' | null = null
   let isTidy = true
@@ -36,7 +36,7 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
   async function piece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(grown)
     if (!rows[0]) return cutLog(shortLog)
-    // Whoever came during that question is next, and would be ended in its place.
+    // Somebody has asked in between, and their statement runs next. If a vacuum were noted now, `look` would cancel that statement in its place.
     if (!pool.idleCount || pool.waitingCount) return true
     work = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)
@@ -49,7 +49,7 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
     const isCalm = pool.idleCount > 0 && Date.now() - askedAt > calm
     if (isCalm ? isTidy : Date.now() - lookedAt < often) return
     work = 'log'
-    // Whoever ended a piece asks for something, and the next quiet moment begins with it again.
+    // A piece that is broken off fails. The next quiet moment begins with it again.
     const left = await (isCalm ? piece() : cutLog(longLog)).catch(() => false)
     work = null
     if (isCalm) isTidy = !left

@@ -1,4 +1,4 @@
-// Writes what follows from the migrations, the client's types and the schema as it stands: `npm run types`. With `--check` it only says whether
+// `npm run types`: writes what follows from the migrations, which is the client's types and `supabase/schema/`. With `--check` it only says whether
 // both are current.
 import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'

@@ -37,7 +37,7 @@ async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<stri
   return shown(await makeUser(pool, id, values))
 }
 
-/** Anything unknown is refused: it would be lost without a word here and count on the hosted service. */
+/** Reads the values of a login. Unknown ones are refused: they would do nothing here, but count on the hosted service. */
 function read({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
   const address = readEmail(email)
   if (email !== undefined && !address)

@@ -1,6 +1,6 @@
-// Devices that have signed in before. Each keeps a mark for every login that did: it opens nothing, and has their misses there counted for that
-// device alone, so that no stranger's guesses shut them out. It holds until the login gets another password or address: whoever collects marks while
-// they know a password guesses the next one as a stranger.
+// Devices that have signed in before. A device keeps a mark for every login that did so there. The mark gives no access, but wrong passwords are then
+// counted for that device alone, so that a stranger's guesses lock nobody out. It ends when the login gets another password or address: somebody who
+// knew the old password has no more tries at the new one than a stranger.
 import { createHmac, randomBytes } from 'node:crypto'
 import type { User } from './users.ts'
 
@@ -13,13 +13,13 @@ const markOf = (device: string, { id, updated_at }: Login, key: string) =>
 
 const read = (device: unknown) => (typeof device === 'string' && device.length < 1000 ? device.split('.') : [])
 
-/** What a device is told apart by, once this login has signed in there. */
+/** The id of a device on which this login has signed in before; null for any other device. */
 export function knownDevice(device: unknown, login: Login | undefined, key: string): string | null {
   const [id, ...marks] = read(device)
   return id && login && marks.includes(markOf(id, login, key)) ? id : null
 }
 
-/** What the device keeps from now on, whoever else has signed in there. */
+/** What the device keeps from now on: its id, and a mark for each login that has signed in there. */
 export function markDevice(device: unknown, login: Login, key: string): string {
   const [id = '', ...marks] = read(device)
   const own = /^[\w-]{16}$/.test(id) ? id : randomBytes(12).toString('base64url')

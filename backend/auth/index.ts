@@ -20,7 +20,7 @@ export interface AuthOptions {
   /** Where this server is reached: mailed links lead here. */
   url: string
   mailDir: string | undefined
-  /** The first is where a link leads that names no address or a foreign one. */
+  /** Addresses that a link may lead to. The first one is used for a link that names none of them. */
   returnTo: string[]
 }
 
@@ -50,7 +50,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (!email) return wrong
     const user = await userByEmail(pool, email)
     const known = knownDevice(device, user, keys.signing)
-    // Others may share the sender's address: one that misses often is not shut out, but gets fewer tries for each login.
+    // Many people may share the sender's address. After many wrong passwords it isn't locked out, but has fewer tries for each login.
     const both = `${known ?? from} ${email}`
     const most = known || tries.count(from) < 100 ? 10 : 3
     if (tries.count(both) >= most || (!known && tries.count(email) >= 100)) return tooMany('over_request_rate_limit')
@@ -160,7 +160,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
 
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
-      // Pages ask here whether anything answers at all. Where every connection is at work, something does.
+      // Pages ask here whether anything answers. If all connections are busy, something does, so the database isn't asked.
       if (pool.totalCount - pool.idleCount < pool.options.max)
         await borrow(pool, client => client.query('select'), longestSilence)
       return json(200, { name: 'auth' })

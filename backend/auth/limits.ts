@@ -7,7 +7,7 @@ interface Counter {
 
 export function counter(span: number, largest = 50_000): Counter {
   const seen = new Map<string, { n: number; until: number }>()
-  /** Entries stand in the order in which they run out. */
+  /** Deletes entries that have run out, and the oldest when there are too many. The map has them in the order in which they run out. */
   const forget = () => {
     for (const [key, { until }] of seen) {
       if (until > Date.now() && seen.size <= largest) return
@@ -22,7 +22,7 @@ export function counter(span: number, largest = 50_000): Counter {
     add(key, by = 1) {
       const entry = seen.get(key) ?? { n: 0, until: Date.now() + span }
       entry.n += by
-      // What was taken off again takes no room: else whoever floods the list has it forget what they have guessed.
+      // An entry that is back at 0 is deleted. Otherwise somebody could fill the list until it forgets their wrong guesses.
       if (entry.n > 0) seen.set(key, entry)
       else seen.delete(key)
     },

@@ -16,7 +16,7 @@ interface Hash {
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
 const size = 32
-// Compared against where there is no login, so that it takes as long as a wrong password.
+// The hash to compare with when there is no such login, so that the answer takes as long as for a wrong password.
 const nobody: Hash = { ...cost, salt: randomBytes(16), hash: randomBytes(size) }
 
 export async function hashPassword(password: string, asker?: Asker): Promise<string> {
@@ -44,10 +44,10 @@ function read(stored: string): Hash | null {
   }
 }
 
-/** The process has four threads for this and for reading files: two are left to those. */
+/** Hashes two passwords at a time. The process has four threads for this and for reading files. */
 const turns = gate(2)
 
-/** Whether one more would wait too long: behind many of its own, or behind whoever else floods this address. */
+/** Whether one more password would wait too long: behind many that `who` has sent already, or behind many of other people. */
 export function isCrowded(who: string): boolean {
   const own = turns.waiting(who)
   return own >= 20 || (own > 0 && turns.waiting() >= 100)

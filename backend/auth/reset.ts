@@ -1,4 +1,4 @@
-// The reset link: mailed, good once and for an hour, and leading to the application only. What only opens it, as messengers do, spends nothing.
+// The reset link: mailed, good once and for an hour, and leading to the application only. A preview, as messengers make it, doesn't use it up.
 import { createHash, randomBytes } from 'node:crypto'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -52,7 +52,7 @@ export async function spendResetLink({ pool, keys }: AuthOptions, token: string)
   return link ? openSession(pool, keys, link.user_id) : null
 }
 
-/** Whoever has the link chooses the password: only the application may have it. */
+/** Where the link leads. That has to be the application, because anybody who gets the link can choose the password. */
 function returnAddress(asked: string | null, allowed: string[], otherwise: string): string {
   const address = asked !== null && URL.canParse(asked) ? new URL(asked) : null
   const fits = address && allowed.some(entry => covers(new URL(entry), address))
@@ -66,7 +66,7 @@ const covers = (entry: URL, address: URL) =>
 
 const aDay = 24 * 3600_000
 
-/** Their links have run out long ago. */
+/** Deletes mails that are older than a day: their links have run out. */
 async function clearAway(dir: string): Promise<void> {
   for (const name of await readdir(dir)) {
     const file = join(dir, name)
@@ -74,11 +74,11 @@ async function clearAway(dir: string): Promise<void> {
   }
 }
 
-/** Each mail is a file that only its owner reads: the link in it opens the login. */
+/** Writes a mail to a file that only its owner can read, because the link in it opens the login. */
 async function layDown(dir: string | undefined, text: string): Promise<void> {
   if (!dir) return console.warn('A mail was not written: no folder for mails is set.')
   await mkdir(dir, { recursive: true, mode: 0o700 })
-  // Somebody else may be clearing away the same ones, and a mail is never the price of that.
+  // Another request may be deleting the same files. If this fails for that, the mail is written all the same.
   await clearAway(dir).catch(() => {})
   const file = join(dir, `${new Date().toISOString().replaceAll(':', '-')}-${randomBytes(3).toString('hex')}.txt`)
   await writeFile(file, text, { mode: 0o600, flag: 'wx' })

@@ -35,7 +35,7 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
 
 export type Session = ReturnType<typeof sessionOf>
 
-/** Null when the login went meanwhile. Sessions that no device has renewed for half a year are over. */
+/** Opens a session; null when the login is gone. Sessions that no device has renewed for half a year are deleted. */
 export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {
   const {
     rows: [user],
@@ -52,8 +52,8 @@ export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Pr
 }
 
 /**
- * The next session for a refresh token. One that comes back while its successor is unused gets the same successor: an answer was
- * lost in a basement, or two tabs asked at once. Once the successor was used, the old token is in two hands and the session ends.
+ * The next session for a refresh token. One that comes back while its successor is unused gets the same successor: an answer was lost in a basement,
+ * or two tabs asked at once. Once the successor was used, the old token is in two hands and the session ends.
  */
 export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Promise<Session | 'unknown' | 'used'> {
   const given = readRefreshToken(token, keys.signing)

@@ -21,21 +21,21 @@ export interface Link {
 export interface Routine {
   name: string
   takes: { name: string; type: string; needed: boolean }[]
-  /** It writes nothing. */
+  /** Whether it only reads. */
   reads: boolean
   /** Nothing, one value, or rows with these columns. */
   answers: 'nothing' | 'value' | string[]
 }
 
 export interface Catalogue {
-  /** Stands for the state of the schema: see `newest`. */
+  /** What `newest` was when this was read. */
   mark: string
   relations: Map<string, Relation>
   links: Link[]
   routines: Map<string, Routine[]>
 }
 
-/** The youngest function, constraint or default. All take their number from one counter, so a new one moves it. */
+/** The highest id of a function, a constraint or a default. One counter numbers all three, so a new one of any kind changes it. */
 export const newest = `greatest((select max(oid) from pg_proc), (select max(oid) from pg_constraint), (select max(oid) from pg_attrdef))`
 
 const relations = `

@@ -1,4 +1,4 @@
-// Makes one SQL statement of a call, and its reply of what the statement answers. Postgres writes the JSON itself.
+// Turns a request into one SQL statement, and what that answers into the reply. Postgres writes the JSON itself.
 import { json, type Answer, type Call } from '../http.ts'
 import type { Catalogue, Relation } from './catalogue.ts'
 import { badRequest, manyRows, noRelation, notOne, refuse } from './refusal.ts'
@@ -73,7 +73,7 @@ function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put
   }
 }
 
-/** Rows beside the number of all that there are. */
+/** The answer with some of the rows, and with the number of all in `content-range`. */
 function counted(text: string | null | undefined, offset: number, here: number, all: number): Answer {
   if (offset > all) return refuse(416, 'PGRST103', `Row ${offset} was asked for, and there are ${all}.`)
   const { status, headers, body } = answer(here < all ? 206 : 200, text)

@@ -43,7 +43,7 @@ export async function restService({
     const caller = callerOf(call.headers, keys)
     try {
       if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
-      // The database hands them nothing either, but would have to read what they ask first.
+      // The database gives them nothing either, but would first have to work out what they ask.
       if (caller.role === 'anon') return refuse(401, '42501', 'Sign in first.')
       return await answer(call, caller).catch(async (error: { code?: string }) => {
         if (!aboutNames.has(error.code ?? '')) throw error

@@ -1,4 +1,4 @@
-// What a request that can't be served is told, in the fields that the client reads.
+// Answers to requests that can't be served, with the fields that the client reads.
 import { isOutage } from '../engine.ts'
 import { json, type Answer } from '../http.ts'
 
@@ -30,7 +30,7 @@ export const notOne = (found: string) => ({
   hint: null,
 })
 
-/** Stands in the error with which the database takes back a request for one row that found several. */
+/** Marks the error by which the database undoes a request for one row that has found several. */
 export const manyRows = 'PGRST116: '
 
 /** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
@@ -57,7 +57,7 @@ export function refusal(error: Error): Answer | null {
   const { code, message, detail = null, hint = null } = error as DatabaseError
   const [, found] = message.match(`${manyRows}(\\d+ rows)`) ?? []
   if (found) return json(406, notOne(found))
-  // Neither says anything about what was asked.
+  // Out of time, or no lock in time: neither says anything about the request itself.
   if (code === '57014' || code === '55P03')
     return json(500, {
       code,

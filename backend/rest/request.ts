@@ -42,14 +42,14 @@ export interface Ask extends Range {
   back: boolean
   /** Whether the answer is exactly one row. */
   one: boolean
-  /** Each part that was used, so that none is passed over where it means nothing. */
+  /** The parts that the request uses: one that means nothing to it is refused, not ignored (`only`). */
   parts: Set<string>
 }
 
 /** One answer holds no more rows than this. */
 export const cap = 1000
 
-/** Relations beside the first one, and columns and tests in all. No page comes near, and the database would plan more for seconds. */
+/** The most embedded relations, and the most columns and tests in all. Pages need far fewer, and the database would plan more for seconds. */
 const [mostRelations, mostParts] = [8, 300]
 
 const everything = (): Range => ({ where: [], order: [], limit: cap, offset: 0 })
@@ -211,8 +211,8 @@ function readTest(column: string, text: string): Test {
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 /**
- * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and
- * quotes count only around a whole value. A single empty value is an empty list.
+ * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and quotes count only
+ * around a whole value. A single empty value is an empty list.
  */
 function readList(column: string, text: string, from = 0): { values: string[]; end: number } {
   const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/sy

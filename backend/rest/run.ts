@@ -1,5 +1,5 @@
-// Runs a request's statement as its caller. Everything travels in one go: what stands between two syncs is one transaction,
-// so role and claims end with it, and whatever fails takes all of it back.
+// Runs a request's statement as its caller. All is sent in one go, which Postgres takes for one transaction: role and claims end with it, and a
+// failure undoes everything.
 import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
@@ -25,13 +25,13 @@ interface Wire {
   sync(): void
 }
 
-// Without a role this would reset to the owner's. Stops with "undefined table" when something was created after the catalogue was read.
-// The limit of time is the hosted service's own. Whoever waits for a lock keeps a connection from others.
+// Without `coalesce` a missing role would be the owner's. The last line fails with "undefined table" when `newest` has changed since the catalogue
+// was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one keeps a connection from others.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
-/** Answers the statement's only row, or an empty one when it has none. Whoever has left by its turn can't have heard of it: it is not begun. */
+/** Answers the statement's only row, or an empty one when it has none. If the caller has left before its turn, it isn't begun. */
 export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement, asker: Asker): Promise<Row> =>
   borrow(
     pool,
@@ -65,7 +65,7 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         })
         wire.sync()
         wire.stream.uncork?.()
-        // Its plan would stay, half a megabyte of it, and nobody may ask for it again.
+        // After a failure the statements are dropped: each plan takes half a megabyte, and may never be asked for again.
         forget = () => {
           for (const name of names) {
             wire.close({ type: 'S', name })

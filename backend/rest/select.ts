@@ -36,7 +36,7 @@ const operators = new Map([
   ['ov', '&&'],
 ])
 
-/** What `is` compares with stands in the statement itself. */
+/** The word that `is` compares with. It becomes part of the statement itself, so only these four are taken. */
 function state(name: string, value: string): string {
   if (['null', 'true', 'false', 'unknown'].includes(value)) return value
   return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)

@@ -1,14 +1,14 @@
-// Who waits for one table, because it is locked or everybody asks for it, leaves connections for all that others ask for.
+// Shares out the connections. Requests for one table, which may be locked or much in use, leave enough of them for everything else.
 import { gate, type Asker, type Gate } from '../gate.ts'
 
-/** Somebody else has held a lock for too long. */
+/** Whether a request failed because somebody else has held a lock for too long. */
 const isLocked = (error: unknown) => (error as { code?: string }).code === '55P03'
 
 type Turns = <T>(name: string, asker: Asker, work: () => Promise<T>) => Promise<T>
 
 /**
- * Lets `most` requests work at a time, a quarter of them for one name. When one of these got no lock, whoever stands behind it would get none
- * either.
+ * Lets `most` requests work at a time, and a quarter of that for one `name`, such as a table. When one of these gets no lock, those that wait behind
+ * it would get none either, so all of them fail at once.
  */
 export function turns(most: number): Turns {
   const all = gate(most)

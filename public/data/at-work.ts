@@ -1,11 +1,11 @@
-// What a page is working on is left alone by whoever sends, on every page of the device. A lock says so, because it ends with its page.
+// Marks the store that this page works on, so that no page sends its held work by itself. The mark is a browser lock, which ends with its page.
 import { rnStoreOf, type Job } from './outbox.ts'
 
 const mark = 'rn-at-work-'
 
 let own: { account: string; end: () => void } | undefined
 
-/** A call of this store is being typed into or signed for here; with null that is over. */
+/** Marks a store while one of its calls is typed or signed on this page; null takes the mark off. */
 export function rnWorkOn(account: string | null): void {
   if (account === (own?.account ?? null)) return
   own?.end()
@@ -19,7 +19,7 @@ export function rnWorkOn(account: string | null): void {
   void locks?.request(mark + account, { mode: 'shared' }, () => over)
 }
 
-/** Some page is at work on its store. */
+/** Whether some page is at work on the store that a held job belongs to. */
 export async function rnIsWorkedOn(job: Job): Promise<boolean> {
   const { locks } = navigator as Partial<Navigator>
   const now = await locks?.query()

@@ -1,4 +1,4 @@
-/** Tables whose reads may be answered from an older copy. */
+/** Tables whose answers the device keeps, to read them from there when nothing else answers. */
 export const RN_CACHEABLE = [
   'accounts',
   'profiles',
@@ -20,5 +20,5 @@ export const RN_CACHEABLE = [
   'distributors',
 ]
 
-/** What cards go on with as they read it last, or say themselves that they lack: no screen is incomplete for want of a newer answer. */
+/** Reads without a copy that still leave no screen incomplete: their cards keep what they read last, or say what is missing. */
 export const RN_STAYS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

@@ -1,5 +1,5 @@
-// A store's open calls, the lines of one and the money that waits there, as every page asks for them: the device's copy answers only the very
-// same request.
+// The queries for a store's open calls, for a call's lines and for money that waits at a store. Every page uses these, because the device's copy
+// answers only the very same request.
 import { rnAmendCopy, rnReads } from './device.ts'
 import type { Job } from './outbox.ts'
 import type { Followed } from './raise.ts'
@@ -16,30 +16,30 @@ export const rnOpenCalls = (client: Client, account: string) =>
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-/** With the moment of the state that they belong to: a head that is read beside them may be a later one. */
+/** The lines of a call, each with the call's own `updated_at`: the call itself is read by another request, which may find a newer state. */
 export const rnCallLines = (client: Client, call: string) =>
   client.from('rn_visit_lines').select('*, rn_visits (updated_at)').eq('visit_id', call).order('sort')
 
-/** What was taken on paper that is void by now, and the store's next invoice is paid with first. */
+/** Money that was taken on a document which is void now. It pays the store's next invoice first. */
 export const rnWaitingMoney = (client: Client, account: string) =>
   client.from('rn_waiting_money').select('*').eq('account_id', account).order('created_at')
 
-/** That invoice may be signed for without signal. */
+/** Updates the device's copy, because the next invoice may be signed without signal. */
 export const rnKeepWaiting = (client: Client, account: string, waiting: Row<'rn_waiting_money'>[]): Promise<void> =>
   rnAmendCopy(rnWaitingMoney(client, account), 'rn_waiting_money', () => waiting, [])
 
-/** A call that has ended or is gone would else be gone on with, once there is no signal. */
+/** Takes a call that is complete or deleted out of the device's copy. Otherwise a rep without signal could go on with it. */
 export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>
   rnAmendCopy(rnOpenCalls(client, account), 'rn_visits', open => open.filter(({ id }) => id !== call))
 
-/** Whether a call is on file, or over. */
+/** Finds a call that is on file, whatever its status. */
 export const rnCallOnFile = (client: Client, call: string) => client.from('rn_visits').select('id').eq('id', call)
 
-/** It was thrown away here: what another tab types on its sheet of it is for the next call, also without signal. */
+/** Notes on the device that a call was discarded. What another tab still types on its sheet then goes into a new call, also without signal. */
 export const rnKeepGone = (client: Client, call: string): Promise<void> =>
   rnAmendCopy(rnCallOnFile(client, call), 'rn_visits', () => [], [])
 
-/** What a save has written is in the copies without a reading: the page may be left with it, or the signal gone. */
+/** Puts a saved call into the device's copies without reading it again: the page may be left, or the signal lost, before an answer comes. */
 export async function rnKeepCall(client: Client, call: Row<'rn_visits'>, rows: VisitJob['rows']): Promise<void> {
   if (call.status !== 'open') return rnDropCall(client, call.account_id, call.id)
   await rnAmendCopy(rnOpenCalls(client, call.account_id), 'rn_visits', open => [
@@ -62,12 +62,12 @@ interface KnownPaper {
   lines: PaperLine[]
 }
 
-/** What a call's paper was when it was read last. Nothing is decided by that, so it is no copy of a table's: it tells without signal what there is. */
+/** A call's paper as it was last read, to show without signal. Nothing is decided by it, so it is kept apart from the copies of tables. */
 export const rnPaperCopy = {
   keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
   /**
-   * After some was raised or has landed: the signal may be gone before anybody reads it. That tells little of each document, so of those that were
-   * left as they are the rest stays known. `landed`: the lines of what has come from this device.
+   * Updates the copy after paper was raised or held paper has landed, because the signal may be lost before it is read again. `followed` says little
+   * of each document: the rest is kept, except the totals and lines of changed ones. `landed`: the lines of documents from this device.
    */
   async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return
@@ -84,7 +84,7 @@ export const rnPaperCopy = {
   of: async (call: string): Promise<unknown> => (await rnReads.get(paperKey(call)))?.v.data,
 }
 
-/** The same for a job that was held. With all of its paper handed over a call has ended. */
+/** Updates the device's copies after a held job was sent. A call whose paper is all handed over is complete. */
 export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | DocumentsSent): Promise<void> {
   if (job.kind === 'visit-save') {
     if (!('saved' in answer)) return
@@ -95,7 +95,7 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   const { account_id, visitId, docs = [] } = job.payload
   const lines = docs.flatMap(doc => doc.lines)
   await rnPaperCopy.follow(visitId, answer.followed, lines)
-  // Its invoice was paid with some of it.
+  // The invoice may have been paid with money that waited at the store.
   if ('waiting' in answer && answer.waiting) await rnKeepWaiting(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

@@ -1,4 +1,4 @@
-// What held saves and those of other people said differently: told until somebody has looked at it.
+// Figures that a held save and somebody else's save have both changed. They are listed until somebody has looked at them.
 import { device, parsed } from '../theme/index.ts'
 import type { Clash } from './meanwhile.ts'
 

@@ -36,7 +36,7 @@ export let RN_SB: Client | null = null
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   const real: Client = createClient<Database>(url, key, {
     ...options,
-    // By itself the library takes whatever login an address brings: a link would sign people in as whoever sent it.
+    // Otherwise the library would take a login out of the page's address, and a link could sign people in as its sender.
     auth: { storage: loginStorage, detectSessionInUrl: false, ...options.auth },
     global: { fetch: inWords, ...options.global },
   })
@@ -65,9 +65,9 @@ interface Result {
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
 /**
- * A value as the client library takes it for a list. It puts quotes around whatever holds a comma or a bracket, but leaves quotes
- * and backslashes as they are: a part number like `1/2", (brass)` would end the list early. The service reads a value without
- * quotes as it likes: it drops blanks at its ends, and takes an empty one for no value at all.
+ * Prepares a value for a list filter (`in`). The client library puts quotes around whatever holds a comma or a bracket, but leaves quotes and
+ * backslashes as they are: a part number like `1/2", (brass)` would end the list early. Of a value without quotes the service drops the blanks at
+ * both ends, and it takes an empty one for no value at all.
  */
 function listed(value: unknown): unknown {
   if (typeof value !== 'string' || /^[\w-]+$/.test(value)) return value
@@ -75,7 +75,7 @@ function listed(value: unknown): unknown {
   return /[,()]/.test(value) ? plain : `"${plain}"`
 }
 
-/** Keeps a chain of filters inside the seam; only its awaited end sends anything. */
+/** Wraps a query together with every filter that is added to it, so that `rnGo` sends it when it is awaited. */
 export function rnWrapBuilder<T>(builder: T, what: string): T {
   if (typeof builder !== 'object' || builder === null) return builder
   const wrapped: T = new Proxy(builder, {
@@ -104,7 +104,7 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
   return copy
 }
 
-/** A device whose clock is behind takes a login that has run out for a fresh one. Answers whether it has another one now. */
+/** Renews a login that the server has refused. A device whose clock is behind takes an expired one for valid. Answers whether it worked. */
 async function renewLogin(): Promise<boolean> {
   const token = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
   const refused = await token()
@@ -112,7 +112,7 @@ async function renewLogin(): Promise<boolean> {
   const { error } = await RN_SB!.auth.refreshSession()
   const fresh = await token()
   if (fresh && fresh !== refused) return true
-  // The auth client holds on to a login whose time is not up. Where the server refuses to renew it as well, nobody is signed in.
+  // The auth client keeps a login that hasn't expired by this device's clock. If the server refuses to renew it, too, nobody is signed in any more.
   if (error?.name === 'AuthApiError' && [400, 401, 403].includes(error.status ?? 0))
     await RN_SB!.auth.signOut({ scope: 'local' })
   return false
@@ -125,7 +125,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const start = performance.now()
   const key = rnKeyFor(builder, what)
   const took = () => performance.now() - start
-  // The library's own growing pauses would keep a rep waiting for what the copy can answer at once.
+  // No retries by the library: its pauses, which grow, would keep a rep waiting for what the device's copy can answer at once.
   builder.retry?.(false)
   if (builder.method !== 'GET' && builder.method !== 'HEAD') rnNoteWrite()
   const before = standIns
@@ -133,12 +133,12 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   try {
     result = await builder
     if (result?.status === 401 && standIns > before) {
-      // The login that stood in has run out. Whoever says so can be asked for a fresh one.
+      // The stored login that stood in for a fresh one has expired. The server has just answered, so it can be asked for a fresh one.
       rnExpectLogin()
       result = await builder
     }
     if (result?.status === 401 && (await renewLogin())) result = await builder
-    // Two writes stood in each other's way, and the database has undone this one whole. The other is through by now.
+    // Two writes have locked each other out, and the database has undone this one completely. The other one is done now, so this one is sent again.
     if (result?.error?.code === DEADLOCK) result = await builder
   } catch (error) {
     RN_DATA.note(what, took(), 'threw')
@@ -163,7 +163,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
-  // In the database's own words nobody finds the box.
+  // The database's own message doesn't say which box is meant.
   if (result.error?.code === OVERFLOW) result.error.message = tooLarge(builder.body)
   if (result.error && builder.method === 'GET') rnAskLater()
   if (key && !result.error) {
@@ -174,10 +174,10 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   return result
 }
 
-/** Logins that a browser without any storage leaves to this page alone. */
+/** Logins that only this page knows, in a browser that stores nothing. */
 const unkept = new Map<string, string>()
 
-/** Keeps the login on the device; a full one leaves it to the tab, so that its person can work all the same. */
+/** Keeps the login on the device, or in the tab when the device is full, so that people can work all the same. */
 const loginStorage = {
   getItem: (key: string) => device.read(key) ?? tab.read(key) ?? unkept.get(key) ?? null,
   setItem(key: string, login: string) {
@@ -203,8 +203,8 @@ const unreachable = (error: { name?: string; status?: number; message?: string }
 let standIns = 0
 
 /**
- * Without signal the auth client finds no fresh login, and a rep would look signed out. The one stored on the device
- * stands in; a login that the server refuses still comes back as none. The library's own requests ask here too.
+ * Without signal the auth client gets no fresh login, and a rep would look signed out. The one stored on the device is used then; a login that the
+ * server refuses still comes back as none. The library's own requests ask here, too.
  */
 function askForLogin({ auth }: Client): void {
   const ask = auth.getSession.bind(auth)
@@ -220,12 +220,12 @@ function askForLogin({ auth }: Client): void {
     const before = stored()
     if (!before) return ask()
     if (rnIsLoginStuck()) return standIn()
-    // The auth client would repeat a failure for a minute, though the pause above is enough, and has no public way to be told. In brackets the
-    // compiler checks the name.
+    // The auth client would repeat its last failure for a minute, without asking again. `rnIsLoginStuck` already makes a pause, so that failure is
+    // cleared here. There is no public way to do it; in brackets the compiler checks the name.
     auth['lastRefreshFailure'] = null
     const asking = ask()
     const answer = await rnLoginOrNull(asking)
-    // Where another tab has renewed the login in the same moment, the library drops its own, and would ask as nobody.
+    // When another tab renews the login at the same moment, the library drops its own copy and would send requests without a login.
     if (answer && !answer.data.session && (stored()?.refresh_token ?? before.refresh_token) !== before.refresh_token)
       return auth.getSession()
     if (answer && (answer.data.session || !unreachable(answer.error))) return answer

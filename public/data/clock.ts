@@ -1,4 +1,4 @@
-// What time it is, whatever this device's own clock says. Each answer tells it, and what was heard last holds on every page, also without signal.
+// What time it is, even if this device's clock is wrong. Each answer of the server tells, and the last one counts, also without signal.
 import { device, parsed } from '../theme/index.ts'
 
 interface Clock {
@@ -6,19 +6,19 @@ interface Clock {
   ahead: number
   /** What the server's clock showed at its last answer: whatever is done here since is later. */
   heard: number
-  /** Where the device's clock began again when it was found to show less than that. */
+  /** What the device's clock showed when it was found to have been set back, to before `heard`. The time is counted on from there. */
   since?: number
-  /** How it ran at earlier answers, until it was set otherwise. */
+  /** Earlier settings of the device's clock: how far ahead it was, and the time of the last answer under each. */
   told?: Pick<Clock, 'ahead' | 'heard'>[]
 }
 
-/** Clocks that differ by less are right. */
+/** Times that differ by less than this count as the same. */
 const some = 60_000
-/** No device waits longer for an answer: a clock that has gone on by more was set. */
+/** No device goes without an answer for longer: a clock that shows more than this since the last one was set to another time. */
 const longest = 30 * 86_400_000
 
 const key = 'rn.clock'
-/** For a device that keeps nothing. */
+/** The clock as this page knows it, for a device that stores nothing. */
 let last: Clock = { ahead: 0, heard: 0 }
 const clock = (): Clock => parsed<Clock>(device.read(key)) ?? last
 
@@ -27,11 +27,11 @@ function keep(known: Clock): void {
   device.write(key, JSON.stringify(known))
 }
 
-/** `asked`: when the device's clock showed that the request left. */
+/** Learns the time from an answer. `asked`: when the request left, by the device's clock. */
 export function hearClock({ headers }: Response, asked: number): void {
   const since = Date.parse(headers.get('date') ?? '')
   if (Number.isNaN(since)) return
-  // It tells whole seconds, and was written some time between the question and now.
+  // The `date` header has whole seconds, and was written at some time between the request and now.
   const [least, most] = [asked - since - 1000, Date.now() - since]
   const { ahead: was, heard, told = [] } = clock()
   const ahead = Math.min(Math.max(was, least), most)
@@ -39,16 +39,16 @@ export function hearClock({ headers }: Response, asked: number): void {
   keep({ ahead, heard: since + 1000, told: before.filter(one => one.heard <= since).slice(-8) })
 }
 
-/** A moment at which something is held, with what was known of the clock by then. */
+/** When something was held, with what was known of the device's clock at the time. */
 export interface Moment extends Omit<Clock, 'told'> {
   /** By the device's clock. */
   at: number
 }
 
-/** An answer's time is rounded up: for up to a second after it a clock that is right shows less. */
+/** Whether the device's clock was set back. The last answer's time is rounded up, so a right clock may show up to a second less. */
 const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
 
-/** Wrong at the last answer, the clock shows a time by now that can be, and that it has not come to by itself. */
+/** Whether a clock that was wrong at the last answer was set right since: it shows a possible time, and didn't get there by running on. */
 const isMended = (moment: Moment): boolean => {
   const { at, ahead, heard } = moment
   return at >= heard - 1000 && (ahead < -longest || (isSetBack(moment) && at < heard + longest))
@@ -62,7 +62,7 @@ export function momentHere(): Moment {
   return { ...here, since: here.at }
 }
 
-/** One that was set back goes on from the last answer. */
+/** The time of a moment, as far as the device could tell then. After the clock was set back, time is counted on from the last answer. */
 const saidBy = (moment: Moment): number => {
   const { at, ahead, heard, since = at } = moment
   if (isMended(moment)) return Math.max(heard, at)
@@ -72,15 +72,15 @@ const saidBy = (moment: Moment): number => {
 /** Now, by the server's clock as it was last heard. */
 export const rnTrueNow = (): number => saidBy(momentHere())
 
-/** When that was, by what is known of the clock now: `said`, as it was dated, and between which moments it can have been, mostly one and the same. */
+/** When something was done, by what is known now. `said`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
 export function whenDone(made: Moment): { said: number; from: number; to: number } {
   const { at, ahead, heard } = made
   const [now, { told = [], ahead: isAhead, heard: isHeard }] = [rnTrueNow(), clock()]
   const canBe = (moment: number) => moment > heard - some && moment < now + some
   const said = saidBy(made)
-  // Until something answers nothing more is known, though the clock may show an earlier time by now.
+  // Without an answer since then nothing more is known, even if the clock shows an earlier time now.
   if (isHeard <= heard || canBe(at - ahead)) return { said, from: said, to: said }
-  // Else the clock was wrong by then, and was perhaps still so when something answered.
+  // The clock was wrong at the time. Each of its settings since then is tried, and the first one that gives a possible time counts.
   const since = told.filter(one => one.heard > heard).map(one => one.ahead)
   const then = [...since, isAhead].map(one => at - one).find(canBe)
   return then === undefined ? { said, from: Math.min(heard, now), to: now } : { said, from: then, to: then }

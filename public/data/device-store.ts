@@ -14,7 +14,7 @@ interface DeviceStore<Name extends string> {
   ) => Promise<T | undefined>
 }
 
-/** A database on this device, opened by whoever needs it first. */
+/** A database on this device, which opens at its first use. */
 export function deviceStore<Name extends string>(
   name: string,
   version: number,
@@ -35,12 +35,12 @@ export function deviceStore<Name extends string>(
           request.result.onclose = () => {
             opening = undefined
           }
-          // One that comes late, after the device slept over it perhaps, still serves from here on.
+          // A connection that opens after the time limit, because the device was asleep for instance, is used from then on.
           opening = Promise.resolve(request.result)
           done(request.result)
         }
         request.onerror = () => {
-          // The browser may just be clearing up after the last connection.
+          // The next use tries again, because the browser may just be cleaning up after the last connection.
           opening = undefined
           none()
         }
@@ -78,7 +78,7 @@ export function deviceStore<Name extends string>(
     open,
     async tx(store, mode, work, durability = 'relaxed') {
       try {
-        // Nothing here aborts: what did not go through has lost its connection, or found no room, and then finds none again.
+        // Tried again, because no code here aborts a transaction: one that failed has lost its connection. On a full device it fails again.
         for (let tries = 0; tries < 3; tries++) {
           const transaction = await begin(store, mode, { durability })
           if (!transaction) continue

@@ -13,7 +13,7 @@ interface CachedRead {
 }
 
 const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
-  // The system may have cleared the copies and left the marks that speak of them.
+  // A new database may mean that the system has deleted the old one. The note of which stores have copies would still be there.
   device.remove(RN_READY_KEY)
   for (const [name, keyPath] of [
     ['reads', 'k'],
@@ -26,7 +26,7 @@ export const rnDb = runsheet.open
 
 const UNKEPT_KEY = 'rn.unkept'
 
-/** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. Some refuse that. */
+/** Asks the browser to keep this site's data even when the device runs out of room. Some browsers refuse. */
 export function rnKeepStorage(): void {
   const storage = navigator.storage as StorageManager | undefined
   storage?.persist().then(
@@ -39,7 +39,7 @@ export function rnKeepStorage(): void {
   )
 }
 
-/** Whether the device has refused to keep its storage, until somebody has read that once. */
+/** Whether the browser has refused to keep this site's data, and nobody has read that yet. */
 export const rnUnkept = {
   isNew: (): boolean => device.read(UNKEPT_KEY) === 'refused',
   seen: () => device.write(UNKEPT_KEY, 'seen'),
@@ -56,8 +56,8 @@ export const rnTx = <T>(
 let keepsReads = true
 
 /**
- * Where the Visits page notes which stores it has made ready: that holds no longer than the copies. The number changes whenever more is
- * made ready, so that every device does it once more.
+ * Under this key the Visits page notes which stores it has copied for work without signal. The note is deleted with the copies. The number in the key
+ * changes whenever more is copied for each store, so that every device copies all of them once more.
  */
 export const RN_READY_KEY = 'rn.warmed.8'
 
@@ -83,7 +83,7 @@ export const rnReads = {
     })
     return over
   },
-  /** Whether a hundred more would leave everything that was stored since then. */
+  /** Whether there is room for a hundred more copies without deleting any that was stored after `since`. */
   async hasRoomAfter(since: number): Promise<boolean> {
     const recent =
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
@@ -105,17 +105,17 @@ interface RawBuilder {
   isMaybeSingle: boolean
 }
 
-/** Under which key a request's answer is kept, wherever the backend may move; null for what is never kept. */
+/** The key under which a request's answer is kept; null if it never is. It names no host, so that it still fits when the backend moves. */
 export function rnKeyFor(builder: unknown, what: string): string | null {
   const { method, url, headers, isMaybeSingle } = builder as RawBuilder
   if ((method !== 'GET' && method !== 'HEAD') || !RN_CACHEABLE.includes(what)) return null
-  // These two shape the answer without standing in the address.
+  // These two change the answer, too, but are no part of the address.
   const one = headers.get('accept')?.includes('pgrst.object') ? 'one' : isMaybeSingle ? 'at most one' : ''
   const count = /count=\w+/.exec(headers.get('prefer') ?? '')?.[0] ?? ''
   return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')
 }
 
-/** Changes what this device has to answer to a request, for a page that is left before it could ask anew. `none`: what it has where nobody asked yet. */
+/** Changes the device's copy of an answer: the page may be left before it can ask again. `none`: the rows to start from without a copy. */
 export async function rnAmendCopy<R>(
   request: PromiseLike<{ data: R[] | null }>,
   table: string,

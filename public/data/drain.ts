@@ -1,4 +1,4 @@
-// Who sends what when: what is saved on a screen goes at once, what is held once something answers, and neither overtakes the other.
+// Sends work in order: what is saved on a screen goes at once, held work as soon as something answers, and neither overtakes the other.
 import { counted, grouped } from '../theme/index.ts'
 import { rnIsWorkedOn } from './at-work.ts'
 import { rnKeepSent } from './calls.ts'
@@ -34,8 +34,8 @@ import { rnAnswers, rnProbe } from './signal.ts'
 import type { Client } from './types.ts'
 
 /**
- * One page at a time works on the same thing, mostly a call by its id: of two states of a count the later must land last. Nobody waits for ever,
- * because another page may be stuck on a dead line; `work` hears whether it is the only one.
+ * Lets one page at a time work on `on`, mostly the id of a call, because the later of two saves has to land last. After `patience` milliseconds the
+ * work begins all the same: another page may be stuck without signal. `work` is told whether it is the only one.
  */
 async function alone<T>(on: string, patience: number, work: (only: boolean) => Promise<T>): Promise<T> {
   let begun: Promise<T> | undefined
@@ -48,10 +48,10 @@ async function alone<T>(on: string, patience: number, work: (only: boolean) => P
   }
 }
 
-/** What is held is read, changed and put back: of two pages that do so at once, one would undo what the other has just held. */
+/** Lets one page at a time read held work, change it and put it back. If two did so at once, one would undo what the other has just held. */
 export const rnChangeHeld = <T>(change: () => Promise<T>): Promise<T> => alone('held', 2000, change)
 
-/** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
+/** Sends a count from the screen, or a held one that somebody sends by hand, and takes the call's held counts out of the outbox. */
 export const rnSendVisitJob = (
   client: Client,
   payload: VisitJob,
@@ -61,14 +61,14 @@ export const rnSendVisitJob = (
     const counts = (await rnOutbox.putRight()).filter(job => job.kind === 'visit-save')
     const older = counts.filter(job => job.payload.head?.id === payload.head.id)
     const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
-    // Another tab may have held it, from a sheet of its own.
+    // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
     const whole = older.length
       ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
       : withoutGone(payload)
     const sent = await sendVisit(client, { ...whole, strays }, raise)
     if (sent.offline && sent.busy) later(15_000, 'busy')()
     if (!sent.ok) return sent
-    // An older state that is still on its way may land last: then this one goes once more after it.
+    // If another page is still sending an older state, that one may land last. So this one stays held, and is sent once more.
     for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
     return { ...sent, merged: sent.merged || whole !== payload }
   })
@@ -90,8 +90,8 @@ export interface SentDetail {
 let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
 /**
- * What is held, by store. Its calls all change its shelf, so they go one after the other, each count right before its paper. Stores that have
- * signed or paid come first: a short window of signal may take no more along.
+ * Held work, grouped by store. All calls of a store change its shelf, so they are sent one after the other, each count right before its paper. Stores
+ * that have signed or paid come first, because the signal may not last for the others.
  */
 function inTurn(jobs: Job[]): Job[][] {
   const counts = jobs.filter(job => job.kind === 'visit-save')
@@ -106,7 +106,7 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
-/** Stores that got no answer, the latest last: some may be turned away before they reach the backend, and all others go before them. */
+/** Stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests. */
 const unanswered = new Set<string | undefined>()
 
 /** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
@@ -125,12 +125,12 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   // An answer tells what time it is, and so whether a wrong clock has dated what is held.
   if (!(await rnAnswers())) return { sent: 0, refused: 0 }
   const jobs = await rnOutbox.putRight()
-  // The database refuses whoever is not signed in: that would set good work aside.
+  // Without a login the database refuses all of it. It goes once somebody has signed in.
   if (!session) {
     goOnAfterSignIn(client)
     return { sent: 0, refused: 0 }
   }
-  /** Calls whose count has not landed yet, by its job: their documents point at its lines. */
+  /** The calls whose count hasn't landed yet, by the id of its job. Their documents wait for it, because they point at its lines. */
   const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))
   const waits = (visitId: string) => [...waiting.values()].includes(visitId)
   let newer = false
@@ -155,7 +155,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
     if (outcome === 'busy') busy = true
     if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
     if (outcome !== 'sent') return
-    // Since the line carries work, whoever it had cut off comes in turn again.
+    // The signal is good enough again, so stores that got no answer are no longer put last.
     unanswered.clear()
     done.sent += 1
     if (kind === 'invoice') done.docs += label.docs ?? 1
@@ -170,20 +170,20 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
       for (const job of store) {
         if (isOver) return
         await sendOne(job)
-        // Until one has arrived it has the whole line: on a very weak one three together would all come too late, and do so each time.
+        // The first job goes alone, then three stores at a time: with a very weak signal, three at once would all come too late, each time.
         if (done.sent && !others.length) others = [sendStores(), sendStores()]
       }
   }
   await sendStores()
   await Promise.all(others)
   if (done.sent || done.refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: done }))
-  // It must not wait for the next outage.
+  // What the rep has changed during this pass is sent soon. Otherwise it would wait until the signal is lost and back again.
   if (newer) later(1500, why)()
   if (busy) later(60_000, why)()
   return { sent: done.sent, refused: done.refused }
 }
 
-/** What this login may do, as one mark. Nothing where that can't be told. */
+/** A fingerprint of all that this login may do; undefined when the backend doesn't tell. */
 const rightsNow = async (client: Client): Promise<string | undefined> =>
   (await client.rpc('rn_rights', {}, { get: true })).data ?? undefined
 
@@ -194,7 +194,7 @@ async function noteRefusal(client: Client, job: Job, answer: Refused): Promise<S
   return undefined
 }
 
-/** What an answer makes of held work, and of what the device knows: sent by itself or by hand, it comes to the same. */
+/** Updates the outbox and the device's copies by the answer to held work, whether it was sent by itself or by hand. */
 export async function rnSettleHeld(
   client: Client,
   job: Job,
@@ -206,17 +206,17 @@ export async function rnSettleHeld(
   return rnOutbox.sent(job)
 }
 
-/** For a line that says already that it was refused. */
+/** Why work was refused, for a line that already says that it was. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
-/** `newer`: the rep has changed it meanwhile, so that it stays held. `busy`: that says nothing about the work, nor about what else is held. */
+/** `newer`: the rep has changed the work, so it stays held. `busy`: its store is in use, or the database had no time; the rest can be sent. */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
 
 async function attempt(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (rnAwaitsInk(job) || window.rnOutboxSkip?.(job)) return 'skipped'
-  // That page may be closed without a word.
+  // `busy` has this tried again in a while: the page that works on the store may be closed without telling anybody.
   if (await rnIsWorkedOn(job)) return 'busy'
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
@@ -237,7 +237,7 @@ async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent
 
 let signInAwaited = false
 
-/** Work that a pass left for want of a login goes as soon as there is one. */
+/** Sends the work that a pass has left because nobody was signed in, as soon as somebody is. */
 function goOnAfterSignIn({ auth }: Client): void {
   if (signInAwaited) return
   signInAwaited = true
@@ -267,7 +267,7 @@ function later(ms: number, why: string, first: () => Promise<boolean> = async ()
     )
 }
 
-/** Asks first, where something is held: a pass that begins on a dead line could miss a short window of signal. */
+/** Whether held work can be sent now. The signal is tested anew, because what was last known of it may be old. */
 async function isTime(): Promise<boolean> {
   if (!(await rnOutbox.count())) return false
   await rnProbe()
@@ -276,17 +276,17 @@ async function isTime(): Promise<boolean> {
 
 export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
-  // That page may be closed before the signal returns, and this one may not have noticed that it is gone.
+  // When another page has held work: it may be closed before the signal is back, and this page may not know that the signal is gone.
   setUpOutbox(later(5000, 'held on another page', isTime))
   const afterPass = async () => {
-    // It may have given up just before.
+    // The pass that is still running may have given up just before the signal was back.
     await rnDraining
     return true
   }
   window.addEventListener('rn-data-online', later(0, 'back online', afterPass))
   window.addEventListener('rn-data-slow', later(0, 'slow line'))
   window.addEventListener('online', later(0, 'online', isTime))
-  // By then it has asked for what it shows.
+  // A second later, so that the page's own reads go first.
   const opened = later(1000, 'opened', isTime)
   if (document.readyState === 'complete') opened()
   else window.addEventListener('load', opened)

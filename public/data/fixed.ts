@@ -1,4 +1,4 @@
-// Paper that says something else than what was held here and has arrived since: told until somebody has looked at it.
+// Documents that don't bill what their call orders, found when nobody was looking at the call. They are listed until somebody has seen them.
 import { device, parsed } from '../theme/index.ts'
 import { rnClashes } from './clashes.ts'
 import type { Job } from './outbox.ts'
@@ -9,7 +9,7 @@ interface FixedPaper {
   visit: string
   account_id: string
   doc: FollowedPaper
-  /** What is ordered and stands on no document, and what is still to be asked for: told with the first one. */
+  /** Parts that are ordered but on no document, and special orders that nobody has asked for yet. Only the call's first entry has them. */
   missing?: string[]
   unasked?: string[]
 }
@@ -19,7 +19,7 @@ const keep = (list: FixedPaper[]) => device.write(key, JSON.stringify(list))
 
 export const rnFixedPaper = {
   all: (): FixedPaper[] => parsed<FixedPaper[]>(device.read(key)) ?? [],
-  /** What the last save of a call answered counts. Without that, somebody is reading it. */
+  /** Replaces what is noted for a call by its last save's answer. Without `followed` that is only deleted: the rep reads it on the screen. */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
     const fixed = docs.filter(({ says, isCleared }) => says.length || isCleared)
@@ -29,7 +29,7 @@ export const rnFixedPaper = {
       ...told.map((doc, i) => ({ visit: id, account_id, doc, ...(i === 0 && { missing, unasked }) })),
     ])
   },
-  /** The same for a job that was held. */
+  /** Notes the answer to a held job. */
   sent({ payload }: Job, answer: VisitSent | DocumentsSent): void {
     if ('saved' in answer) {
       rnFixedPaper.note(answer.saved, answer.followed)

@@ -3,7 +3,7 @@ import { momentHere, rnTrueNow, whenDone } from './clock.ts'
 import type { HeldDocuments, HeldVisit, Job } from './outbox.ts'
 import { daysBetween, redate } from './redate.ts'
 
-/** When the store has signed last. */
+/** When the store last signed one of the job's documents. */
 const signedAt = (job: Job): string | undefined =>
   job.kind === 'invoice'
     ? job.payload.docs
@@ -12,7 +12,7 @@ const signedAt = (job: Job): string | undefined =>
         .at(-1)
     : undefined
 
-/** Saved again, a call keeps its day, and what that stands on; so does paper that was signed before. */
+/** When a job was dated, by which clock. It stays when a call is saved again for the same day, and for paper with the same last signature. */
 export function madeNow(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
@@ -21,7 +21,7 @@ export function madeNow(job: Job): Job['made'] {
 }
 
 const anHour = 3_600_000
-/** A difference of a day or less is put right without a question. */
+/** A date that is off by a day or less is corrected without asking. */
 const little = 36 * anHour
 
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
@@ -29,14 +29,14 @@ export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv
 export function whenHeld(job: Job) {
   const { at, made } = job
   const { said, from, to } = made ? whenDone(made) : { said: at, from: at, to: at }
-  // Up to 1.1.0 a clock that was put right without signal was not believed.
+  // Versions up to 1.1.0 didn't believe a clock that had been set right without signal, and dated such work too late.
   const late = made ? made.at - made.ahead : said
   const isLate = late > said + little && made?.day === dayOf(late)
-  // It was there when it was first asked about.
+  // The work was done before anybody was first asked for its day.
   return { said: isLate ? late : said, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
 }
 
-/** So many days back no new call is dated, unless by a wrong clock. */
+/** A new call that is dated more days back than this was dated by a wrong clock. */
 const longAgo = 366
 
 function canBe(date: string): boolean {
@@ -44,10 +44,10 @@ function canBe(date: string): boolean {
   return date <= today && daysBetween(date, today) <= longAgo
 }
 
-/** One that was begun elsewhere, or with signal, has its day from there. */
+/** Whether the job got its date on this device. A call that was begun elsewhere, or with signal, has brought its date along. */
 const isDatedHere = (job: Job): boolean => job.kind === 'invoice' || !!job.payload.born
 
-/** The days on which it can have been, latest first. */
+/** The days on which the work can have been done, latest first. */
 export function rnDaysOf(job: Job): string[] {
   const { from, to } = whenHeld(job)
   const days = new Set<string>()
@@ -55,7 +55,7 @@ export function rnDaysOf(job: Job): string[] {
   return [...days.add(dayOf(from))]
 }
 
-/** A wrong clock has dated the call on a day that can't be, or on one of several: whoever sends it is asked which day it was. */
+/** Whether somebody has to say on which day a call was: a wrong clock has given it an impossible day, or one of several possible ones. */
 export function rnAsksItsDay(job: Job): job is HeldVisit {
   if (job.kind !== 'visit-save') return false
   const { head, born } = job.payload
@@ -67,7 +67,7 @@ export function rnAsksItsDay(job: Job): job is HeldVisit {
   return isDatedHere(job) && date === dayOf(whenHeld(job).said) && rnDaysOf(job).some(day => day !== date)
 }
 
-/** Goods left the van at a time that nobody can tell but whoever was there: of a count of the van it is either before or after. */
+/** Whether somebody has to say when the store signed. The goods left the van at that time, which is either before or after a count of the van. */
 export function rnAsksItsTime(job: Job): job is HeldDocuments {
   if (!signedAt(job)) return false
   const { from, to } = whenHeld(job)
@@ -75,8 +75,8 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
 }
 
 /**
- * What the device knows by now of when it was goes without a question, where that changes little, or not the day. `isAlone`: paper whose call
- * nobody is asked about goes on the nearest moment at which it can have been.
+ * Corrects the date of a job by what the device knows now, if that needs no question: the day stays the same, or the date changes by little.
+ * `isAlone`: paper whose call nobody is asked about gets the nearest time at which it can have been signed.
  */
 function redated<J extends Job>(job: J, isAlone = false): J {
   const { said, from, to } = whenHeld(job)
@@ -93,7 +93,7 @@ function redated<J extends Job>(job: J, isAlone = false): J {
   return { ...right, made: madeNow(right) }
 }
 
-/** Everything by what the device knows now of when it was, oldest first. What stays as it was held is the same record. */
+/** All held jobs, oldest first, with dates corrected by what the device knows now. A job without a correction is the same record. */
 export function asKnownNow(held: Job[]): Job[] {
   const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
@@ -105,7 +105,7 @@ export function asKnownNow(held: Job[]): Job[] {
     .sort((a, b) => a.at - b.at)
 }
 
-/** Where a wrong clock has dated a call on a day that can't be, and one alone can, there is nothing to ask. */
+/** The right day of a call that a wrong clock has given an impossible one, if only one day is possible: then nobody has to be asked. */
 function onlyDayOf(call: HeldVisit, held: Job[]): string | undefined {
   const { visit_id: visit, visit_date: date } = call.label
   const [day, ...others] = rnDaysOf(call)
@@ -120,7 +120,7 @@ function onItsDay(job: Job, call: HeldVisit, day: string): Job {
   return { ...right, made: madeNow(right) }
 }
 
-/** With its call, or paper alone, whose call has its day. `time` is when the store has signed. */
+/** Moves a job to the right day. `call`: the call that moves with it, if any. `time`: when the store signed. */
 export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
   const { said, from, to } = whenHeld(job)
   const signed = Date.parse(signedAt(job) ?? '')
@@ -131,7 +131,7 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
     : from === to && from !== said
       ? from - said
       : daysBetween(was, day) * 86_400_000
-  // The clock may have been set right before the store signed, or before the handover. Neither is before the call.
+  // The clock may have been set right before the store signed or got the goods: such a time stays. Neither can be before the call.
   const isOnDay = (at: number) =>
     dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
   const stays = isTimed ? nearer(signed + by, signed) : isOnDay
@@ -142,7 +142,10 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
   return { ...job, ...(call && { label }), payload, made: undefined }
 }
 
-/** The clock may have been set right between a signature and its handover. */
+/**
+ * Whether a time needs no correction. Between a signature and its handover the clock may have been set right: later times are then nearer to the true
+ * day (`right`) than to the one that the clock showed before (`wrong`).
+ */
 const nearer = (right: number, wrong: number) => (moment: number) =>
   Math.abs(right - wrong) > anHour && Math.abs(moment - right) < Math.abs(moment - wrong)
 

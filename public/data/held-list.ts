@@ -1,4 +1,4 @@
-// What is held, in short, in the device's other storage. Where the system clears the one that holds a rep's work, this tells what is gone.
+// A short list of held work, outside the database that has the work itself: if the system deletes that, the list tells what was lost.
 import { counted, device, parsed, rnSay } from '../theme/index.ts'
 import { rnTx } from './device.ts'
 import type { Job } from './outbox.ts'
@@ -22,20 +22,20 @@ function inShort(job: Job): string {
     .join(' · ')
 }
 
-/** Once the device has taken it. */
+/** Called after the device has stored the job. */
 export const listHeld = (job: Job): void => void keep({ ...listed(), [job.id]: inShort(job) })
 
-/** Before it is taken off. */
+/** Called before the job is deleted, or the list would report it as lost. */
 export function unlistHeld(id: string): void {
   const { [id]: _, ...others } = listed()
   keep(others)
 }
 
-/** Says what the list names and the device no longer has, until somebody has read it. */
+/** Tells which work on the list the device no longer has, until somebody has read it. */
 export async function tellGone(): Promise<void> {
   const before = listed()
   const there = await rnTx('outbox', 'readonly', store => store.getAllKeys())
-  // Another page may have held or sent something meanwhile.
+  // Another page may have held or sent something since the list was read.
   const gone = Object.entries(listed()).filter(([id]) => id in before && there && !there.includes(id))
   if (!gone.length) return
   await rnSay(

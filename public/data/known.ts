@@ -1,7 +1,7 @@
 // What a form knows of the rows behind it, and how it saves what was changed there.
 import { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
-/** A field that was sent without an answer: any of these may be on file. It differs from whatever is typed, so the next save writes it again. */
+/** A field whose save got no answer: any of these values may be on file. It equals nothing that is typed, so the next save writes the field again. */
 interface Doubt {
   oneOf: unknown[]
 }
@@ -11,7 +11,7 @@ type Fields = Record<string, unknown>
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
-/** All that a field may hold on file. */
+/** All values that a field may have on file. */
 export const possible = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 const isBlank = (value: unknown) => value === null || value === undefined || value === ''
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
@@ -20,8 +20,8 @@ const isRow = (value: unknown): value is Fields & { id: string } => isFields(val
 const isList = (value: unknown): value is (Fields & { id: string })[] => Array.isArray(value) && value.every(isRow)
 
 /**
- * What is known once `sent` went out over `known` and nothing says what of it has landed. Lists of rows go by their ids: one that was taken off
- * may still stand, and a new one may stand already.
+ * What a form knows after it has sent `sent` in place of `known` and got no answer. Rows in lists are matched by their ids: one that was taken off
+ * may still be on file, and a new one may be there already.
  */
 export const inDoubt = <T>(known: T, sent: T): T => doubted(known, sent) as T
 
@@ -45,49 +45,49 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
     Object.entries(now).filter(([name, value]) => !isSame(value, known[name as keyof F])),
   ) as Partial<F>
 
-/** What has to stand as it was seen while something else of its row is written. */
+/** Marks fields that must still be on file as the form showed them when another field of their row is written. */
 export const asSeen = <F extends object>(fields: F): F =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possible(value) }])) as F
 
 export interface FormRow<Name extends keyof Tables> {
-  /** What finds it on file. */
+  /** The columns that find the row on file. */
   key: Partial<Insert<Name>>
-  /** Its fields as they stand on the form. Null: it was taken off there. */
+  /** The row's fields as they are on the form; null when the row was taken off. */
   now: Partial<Insert<Name>> | null
   /**
-   * The same as they are known to stand on file. Null: there is no such row, for all that is known. One of which the form shows anything was
-   * there: gone by now, it is made anew only by whoever has been told.
+   * The same fields as they are on file, as far as the form knows; null when it knows of no such row. If the form has shown anything of a row that is
+   * deleted by now, the row is only made again after the person has been told.
    */
   known?: Partial<Insert<Name>> | null
-  /** What goes along when anything was changed. */
+  /** Fields to write whenever another one was changed. */
   along?: Partial<Insert<Name>>
-  /** What it needs besides if it is not on file. Without it none is made. */
+  /** What a new row needs beside these fields. Without it, a row that isn't on file is not made. */
   rest?: Partial<Insert<Name>>
 }
 
 /**
- * Whether an answer tells what became of a write. A browser sends a request again by itself when its connection breaks: that the second one met a
- * fault says nothing of the first.
+ * Whether an answer tells what became of a write. An error of the server (5xx) doesn't: the browser sends a request again by itself when its
+ * connection breaks, and the first one may have been carried out.
  */
 export const isHeard = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
 
-/** Nobody heard what became of it. */
+/** For a write that got no answer. */
 export const UNHEARD = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
 
-/** Rows that a login may not touch are left alone without an error. */
+/** The database leaves a row that a login may not change as it is, without an error. This is said instead. */
 export const NOT_ALLOWED = 'this login may not change this'
 
-/** How a field stands on file, for all that was heard of it since its box was filled. */
+/** What was heard of a field on file since its box was filled. */
 interface Held {
-  /** What the box was filled with. Once it is filled with something else, it was read anew, and nothing older counts. */
+  /** What the box was filled with. If it is filled with something else later, the row was read again, and nothing older counts. */
   filled: unknown
-  /** What stood there when that was last heard: what the box was filled with, or what a colleague has put there since. That was told. */
+  /** The value on file when it was last heard: what the box was filled with, or what a colleague has put there since and the person was told of. */
   stands: unknown
-  /** What was sent since without an answer: any of it may have taken its place. */
+  /** Values that were sent since then without an answer: any of them may be on file. */
   sent: unknown[]
 }
 
-/** What forms can't know by themselves, by row and field. `THERE` tells whether there is such a row. */
+/** What was heard after a form was filled, by row and field. The field `THERE` tells whether there is such a row. */
 const heard = new Map<string, Map<string, Held>>()
 const THERE = ''
 const placeOf = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
@@ -100,25 +100,25 @@ export const isUnsure = (table: keyof Tables, key: object, field: string): boole
   !!heard.get(placeOf(table, key))?.get(field)?.sent.length
 
 interface Box extends Held {
-  /** What is to stand on file. */
+  /** The value that a save puts on file. */
   means: unknown
   isChanged: boolean
 }
 
-/** A box that reads as it was filled is nobody's change: it means whatever stands there. */
+/** Compares a box with what is known of its field. A box that still reads as it was filled is no change: it means whatever is on file. */
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
   const [filled = null, ...sent] = possible(known)
   const before = heard.get(place)?.get(field)
   const held = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? held.stands : reads
-  // What has to stand as it was seen goes along each time.
+  // Fields marked by `asSeen` are always sent.
   const isSeen = isDoubt(known) && !sent.length
   const isChanged = isSeen || held.sent.length > 0 || !isSame(reads, filled)
-  // A row that was taken off its form has no boxes: it may be handed back as it was known.
+  // A form without boxes for a row may hand back what it knew of it, doubts included: a doubt is no change.
   return { ...held, means, isChanged: isChanged && !isDoubt(reads) }
 }
 
-/** Every state in which these fields may stand on file, for all that is known. */
+/** Every state that these fields may have on file, as far as anybody knows. */
 function statesOf(fields: [string, Held][]): Fields[] {
   const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
   const most = Math.max(0, ...all.map(([, values]) => values.length))
@@ -129,10 +129,10 @@ function statesOf(fields: [string, Held][]): Fields[] {
 
 interface Sent {
   key: Fields
-  /** None where it is taken off. */
+  /** Undefined when the row is taken off. */
   changes: Fields | undefined
   seen: Fields[]
-  /** Whether the form has shown it. */
+  /** Whether the form has shown the row. */
   there?: boolean
   gone?: true
   rest?: Fields
@@ -144,7 +144,7 @@ interface Sending {
   boxes: Map<string, Box>
 }
 
-/** Settings hold without a row, and are found by whose they are: of those nobody can say whether there was one. */
+/** Whether a form has shown a row that was on file. Nobody can tell for settings: they apply without a row, and are found by their owner. */
 const wasThere = (key: object, known: Fields | null | undefined) =>
   ('id' in key || Object.keys(key).length > 1) &&
   Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possible(value)[0]))
@@ -173,32 +173,32 @@ function toSend<Name extends keyof Tables>(
   return { ...sending, row }
 }
 
-/** It stands as it was sent, and its form knows. */
+/** Forgets what was heard of a row: it is on file as it was sent, and its form knows that. */
 function forget({ place, boxes }: Sending): void {
   for (const field of boxes.keys()) heard.get(place)?.delete(field)
 }
 
-/** What was sent without an answer may have landed; with one it has not. */
+/** Notes a save that wrote nothing, as far as anybody knows. Without an answer its values may be on file; with one they aren't. */
 function remember({ place, row, boxes }: Sending, answer: { status?: number }): void {
   for (const [field, { filled, stands, sent, means }] of boxes) {
     const isKnown = isHeard(answer) || [stands, ...sent].some(one => isSame(one, means))
-    // Of a row that was taken off only that is in doubt.
+    // For a row that was taken off, the only doubt is whether it is still there.
     if (field === THERE || !row.gone) note(place, field, { filled, stands, sent: isKnown ? sent : [...sent, means] })
   }
 }
 
 interface Other {
   key: Fields
-  /** Blank where the row is gone, */
+  /** Empty when the row is gone. */
   field: string
-  /** and this undefined. */
+  /** The value on file now; undefined when the row is gone. */
   stands?: unknown
 }
 
-/** How a field stands by now, in the words of its form; or that its row is gone. */
+/** Says which value a field has now, in the words of its form, or that its row is gone. */
 export type Telling = (field: string, stands: unknown, key: Fields) => string
 
-/** `name` is what its row is called, where a form has several. */
+/** For instance “Quantity is 5 now”. `name`: what the row is called, where a form has several. */
 export function standsNow(field: string, stands: unknown, name = ''): string {
   if (stands === undefined) return `${name || field || 'it'} is gone now`
   const label = name ? `${name}: ${field}` : field
@@ -210,12 +210,12 @@ export function standsNow(field: string, stands: unknown, name = ''): string {
 
 const inFull: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands)
 const SAVE_AGAIN = 'Save again to put yours in its place.'
-/** For boxes that are saved as they are left: they show what the other one has put there. */
+/** For boxes that are saved when somebody leaves them. After a refusal they show the other person's value. */
 export const TYPE_AGAIN = 'Type yours again to put it in its place.'
-/** For what is taken off by itself. */
+/** For a button that only takes something off. */
 export const REMOVE_AGAIN = 'Press again to take it off all the same.'
 
-/** What somebody else has put there is what stands from now on: the next save goes over it, or leaves it. */
+/** Says what somebody else has changed, and notes it as the known state: the next save overwrites it, or leaves it. */
 function tell(table: string, sent: Sending[], others: Other[], telling: Telling, again: string): string {
   for (const { key, field, stands } of others) {
     const place = placeOf(table, key)
@@ -229,21 +229,21 @@ function tell(table: string, sent: Sending[], others: Other[], telling: Telling,
 }
 
 interface Saved<Name extends keyof Tables> {
-  /** The rows that were written, as they stand now. */
+  /** The rows that were written, as they are on file now. */
   data: Row<Name>[] | null
   error: { message: string; code?: string } | null
   status: number
-  /** What somebody else has changed, where that kept the save from being made. */
+  /** What somebody else has changed, if the save was refused for that. */
   others?: Other[]
 }
 
-/** Whoever saves it has seen it. */
+/** For a row that the form has shown, and that is no longer on file. */
 export const DELETED = 'This has been deleted meanwhile.'
 
 /**
- * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves the rest as others have made it.
- * Where somebody else has changed the same field meanwhile nothing is written, and the error says so. What had no answer is written again by the
- * next save; a form that tells its unsaved work goes on from `inDoubt`.
+ * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves other people's changes alone. If
+ * somebody else has changed the same field since the form read it, nothing is written, and the error says so. What got no answer is written again by
+ * the next save; a form that says whether it has unsaved work keeps `inDoubt` as its known state.
  */
 export async function saveRows<Name extends keyof Tables>(
   client: Client,
@@ -269,8 +269,8 @@ const textOf = (value: unknown) => (typeof value === 'object' ? JSON.stringify(v
 const isAlike = (one: unknown, other: unknown) => (isBlank(one) ? isBlank(other) : textOf(one) === textOf(other))
 
 /**
- * The same for one row that has a status: it is written while `key`, which names that status, too, finds it. Answers no row and no error when it
- * has moved on.
+ * Like `saveRows`, for one row that has a status. `key` names the status, too, and the row is written only while it still has that one. Answers no
+ * row and no error when the status has changed.
  */
 export async function amendRow<Name extends keyof Tables>(
   client: Client,
@@ -281,7 +281,7 @@ export async function amendRow<Name extends keyof Tables>(
 ): Promise<Saved<Name>> {
   const sent = toSend(table, row)
   const rows = () => client.from(table as 'accounts')
-  // A document carries its ink, which nobody needs back.
+  // Only these columns are read back: a document's signature is large, and nobody needs it here.
   const columns = Object.keys({ ...row.key, ...row.now }).join()
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
   if (!sent?.row.changes) return reading()
@@ -309,7 +309,7 @@ export async function amendRow<Name extends keyof Tables>(
   if (others.length)
     return { ...there, data: null, error: { message: tell(table, [sent], others, telling, again) }, others }
   if (differing.length) return { ...there, data: null, error: { message: NOT_ALLOWED } }
-  // Sent twice by the browser, it has landed before.
+  // The browser has sent the request twice, and the first one was carried out.
   forget(sent)
   return there
 }

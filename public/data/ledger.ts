@@ -10,9 +10,9 @@ export const RN_DATA = {
   ms: 0,
   /** Answers served from the device's copy. */
   fromCache: 0,
-  /** The oldest storing time among them, in milliseconds. */
+  /** When the oldest of these copies was stored, in milliseconds. */
   staleAt: null as number | null,
-  /** Nothing answers just now. */
+  /** Whether nothing answers just now. */
   wasOffline: false,
   slowest: { what: null as string | null, ms: 0 },
   byTable: {} as Record<string, { n: number; ms: number; failed: number }>,
@@ -29,7 +29,7 @@ export const RN_DATA = {
     row.failed += failed
   },
 
-  /** For a person who looks into a page; no page calls these three. */
+  /** For a developer at the browser's console, like `cache`: no page calls these two. */
   stats() {
     return {
       requests: RN_DATA.calls,
@@ -50,7 +50,7 @@ export const RN_DATA = {
     }
   },
   cache: async () => ({ rows: await rnReads.size(), cacheable_tables: RN_CACHEABLE }),
-  /** `forGood`: nor does this page keep anything more, because somebody else has signed in. */
+  /** Deletes the device's copies. `forGood`: this page makes no new ones either, because somebody else has signed in. */
   forget: (forGood = false) => rnReads.clear(forGood),
 }
 

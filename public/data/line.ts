@@ -1,5 +1,5 @@
-// What a line of a call says of its part, in one list: the sheet, its draft, a save, the merge of two saves and what both are told of that go by it.
-// What paper takes of a line is named in `visit/paper/build.ts`.
+// The figures of a call's line. The count sheet, its draft, a save, the merge of two saves and what people are told of it all go by this list. What
+// paper takes from a line is named in `visit/paper/build.ts`.
 import type { Row } from './types.ts'
 
 const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))
@@ -20,7 +20,7 @@ type Rest =
 
 interface Kind {
   read: (written: unknown) => number | string | null
-  /** What it is called where two who have changed it are told so; null where that says nothing. */
+  /** What the figure is called when two people are told that both have changed it; null for a figure that they aren't told of. */
   told: string | null
 }
 
@@ -38,10 +38,10 @@ export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['rea
 type Written = { [Name in Figure]?: unknown }
 
 const kinds = Object.entries(figures) as [Figure, Kind][]
-/** The figures of which two are told, by what they are called there. */
+/** The figures that two people are told of when both have changed them, each with its word there. */
 export const toldAs = new Map(kinds.flatMap(([name, { told }]) => (told ? [[name, told] as const] : [])))
 
-/** As they are written down, wherever they come from: the database may answer numbers as text. A sheet asks for hundreds of lines at once. */
+/** A line's figures in one form: the database may answer numbers as text. This has to be fast: a sheet asks for hundreds of lines at once. */
 export function figuresOf(line: Written): Figures {
   const read: Record<string, unknown> = {}
   for (const [name, kind] of kinds) read[name] = kind.read(line[name])
@@ -58,13 +58,13 @@ export const callLine = (row: Written & { id: string; part_no: string; product_i
   ...figuresOf(row),
 })
 
-/** A line that says nothing: its stock level is the shelf's. */
+/** The figures of an empty line. The stock level isn't one of them, because it comes from the shelf. */
 export const { par_at_visit: _, ...emptied } = figuresOf({})
 export const isWritten = (line: Written): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 
 type Count = number | null | undefined
-/** What fills the shelf up, below nothing when it is over its level. Exact: 2.3 less .8 would fall short of the half that goes up. */
+/** What is missing on the shelf, negative when it holds too much. Rounded: 2.3 − 0.8 comes out below 1.5, and would then be rounded down. */
 export const fillUp = (par: Count, counted: Count): number | null =>
   par === null || par === undefined || counted === null || counted === undefined
     ? null

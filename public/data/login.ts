@@ -1,7 +1,7 @@
 // What a page adds to its requests for a login, and what it takes out of the answers.
 import { device } from '../theme/index.ts'
 
-/** By this the sign-in service knows a device that has signed in before: strangers who guess keep nobody out there. It opens nothing. */
+/** By this mark the sign-in service knows a device that signed in before, so strangers who guess can't lock people out. It gives no access. */
 const MARK = 'rn.device'
 
 export function withMark({ body, ...init }: RequestInit): RequestInit {
@@ -10,8 +10,8 @@ export function withMark({ body, ...init }: RequestInit): RequestInit {
 }
 
 /**
- * When a login ends is told by the server's clock. By one that is a day ahead it has always ended, and is renewed with each request; by
- * one behind it never does. So the auth client is left to reckon from its length.
+ * Takes `expires_at` out of a login, because it goes by the server's clock. A device whose clock is a day ahead would renew the login with each
+ * request, and one whose clock is behind would never do so. Without it the auth client counts from the login's length.
  */
 export async function byThisClock(response: Response): Promise<Response> {
   if (!response.ok) return response

@@ -1,12 +1,12 @@
-// A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
+// Merges a call that was worked on in two places at once, in two tabs or on two devices. Each save carries what its own sheet has changed.
 import { rnTrueNow } from './clock.ts'
 import { inDoubt, possible } from './known.ts'
 import { emptied, fillUp, isWritten, toldAs, type Figure } from './line.ts'
 import type { VisitJob } from './replay.ts'
 
 /**
- * The moment of a save that follows this one: now, unless another device's clock is ahead. Two tabs may follow the same one at once, and a
- * save that bears the moment of one on file passes for that one: so it is told to the microsecond, which no clock here knows.
+ * The time for a save that follows the one made at `saved`: now, or later if that one came from a device whose clock is ahead. A save with the same
+ * time as the one on file would be taken for it, so random microseconds keep two tabs apart.
  */
 export function momentAfter(saved: string | null | undefined, now = rnTrueNow()): string {
   const some = () => Math.floor(Math.random() * 1000)
@@ -29,9 +29,9 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
-  /** Parts that were sent without an answer, and may stand nowhere. */
+  /** Parts whose lines were sent without an answer, and may not be on file. */
   unsure?: string[]
-  /** What its held saves change of the shelf. */
+  /** What a held save of the call changes on the store's shelf. */
   shelf?: ShelfChange[]
 }
 
@@ -46,38 +46,38 @@ export interface Stand {
   rows: Fields[]
 }
 
-/** What sheets change of a call's head. The rest says how it stands, and goes with the later save. */
+/** The columns of a call that people type. `state` are those that say how it stands; there the later save counts. */
 const typed = ['visit_date', 'week_ending', 'notes']
 const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
-/** Nobody else has changed it. */
+/** Whether nobody else has changed a value since this sheet read it. */
 const isKnown = (there: unknown, known: unknown) => possible(known).some(one => isSame(there, one))
 
-/** Whether a figure was changed here, and is to stand. Where it was changed there, too, `late` leaves that. */
+/** Whether the value from here counts: it was changed here. `late`: this save is the older one, so a change on file wins. */
 const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
   !isSame(own, known) && !(late && !isKnown(stands, known))
 
-/** Of each figure the one that was changed here, else the one that stands. */
+/** For each field the value that was changed here, otherwise the one on file. */
 const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
   Object.fromEntries(
     names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
   )
 
-/** A longer line that begins alike says something else. */
+/** Whether these whole lines are among the notes. A longer line that begins the same way is another note. */
 const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${lines}\n`)
 
-/** What somebody else has noted meanwhile stays: what is typed here takes the place of what was known here, and of no more. */
+/** Merges the notes. What is typed here replaces only the notes that this sheet has read; what somebody else has added since then stays. */
 function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
   const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
   if (isSame(own.notes, known.notes) || isKnown(stands.notes, known.notes)) return {}
   const was = (possible(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
   const instead = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
-  // It landed before.
+  // What is typed here is already on file, from an earlier sending.
   if (hasLines(there, typedHere) && !hasLines(was, typedHere))
     return { notes: was && !hasLines(typedHere, was) ? instead('') : there }
   if (was) return { notes: instead(`${typedHere}\n`) }
-  // What was known here and is gone there doesn't come back with what is new.
+  // If somebody else has deleted the notes that this sheet had read, they don't come back: only what is new here is added.
   const isOld = (line: string) => possible(known.notes).every(notes => hasLines((notes ?? '') as string, line))
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))
   const isThere = hasLines(there, added.join('\n').trim())
@@ -94,7 +94,7 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
     const [here, was] = [partOf(own, there), partOf(known, there)]
     if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
     if (!was) return [there]
-    // Emptied here: what somebody put into it there stays.
+    // The line was emptied here. Figures that somebody else has put into it stay.
     const rest = withFill({ ...there, ...fieldsOf(emptied, there, was, late) })
     return isWritten(rest) ? [rest] : []
   })
@@ -102,7 +102,7 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
     if (partOf(stands, here)) return []
     const was = partOf(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
-    // It was taken off there, or went onto another call, which keeps it. Back comes what was changed here, and nothing else of it.
+    // Somebody else has taken the line off, or it has moved to another call, which keeps it. Only the figures that were changed here come back.
     const back = withFill({
       ...here,
       ...fieldsOf(here, emptied, was, late, Object.keys(emptied)),
@@ -113,7 +113,7 @@ function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownC
   return [...merged, ...added]
 }
 
-/** Lays what a job changes onto the state that it met. */
+/** Applies what a job changes to the state that is on file. `late`: the job is older than that state. */
 export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = false): VisitJob {
   const was = job.known ?? known
   return {
@@ -130,12 +130,12 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
-/** As the database judges it (`private.is_overtaken`): nobody's save is older than a state from the future. */
+/** Whether a save is older than the state on file, as `private.is_overtaken` judges it. A state from the future is never newer. */
 const isOvertaken = (sent: number, stands: number, now: number) => sent < stands && stands <= now + 5 * 60_000
 
 /**
- * The same onto a state that somebody else has saved meanwhile. Of the saves that a job is made of, those that were held may be older than that
- * state, and the last one newer. `now` is the database's moment, and `ahead` how far this device's clock runs before it.
+ * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: those that were held may be
+ * older than that state, and the last one newer. `now`: the time by the database's clock. `ahead`: how far this device's clock is ahead of that.
  */
 export function laidOntoNewer(
   job: VisitJob,
@@ -160,18 +160,18 @@ export function laidOntoNewer(
 export interface Clash {
   part_no: string
   of: Figure
-  /** As it arrived, and as it was on file by then. */
+  /** The figure as it was sent, and the one that was on file at the time. */
   sent: number | string | null
   met: number | string | null
   /** The one of the two that counts from now on. */
   stands: number | string | null
-  /** Whose the other save is; null where it is one's own, from elsewhere. */
+  /** Who made the other save; null when it was the same person, elsewhere. */
   by: string | null
-  /** Who is told that theirs was on file; missing where it is the sender. */
+  /** The login that is told because its figure was on file; missing when the sender is told. */
   to?: string
 }
 
-/** Where `job` and the state that it was laid onto, which `by` has saved, say different things. */
+/** The figures that differ between `job` and the state that was on file, saved by `by`. `laid`: the result of the merge. */
 export function clashesOf(job: VisitJob, met: Stand, laid: VisitJob, by: string | null): Clash[] {
   const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
   return [...parts].flatMap(part_no =>
@@ -203,19 +203,19 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
 
 const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
 
-/** A mark stays on its sheet until it is sent: this one was held before, and gives way to what another sheet has made of it. */
+/** Whether a shelf change of the job comes unchanged from a held save. What another sheet has made of that part since then counts instead. */
 function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
   const was = has(known?.shelf, row)
   return !!was && isSame(was.par, row.par) && isSame(was.active, row.active)
 }
 
-/** Marks that were held and wait no more have gone out with another sheet's save. */
+/** Leaves out the shelf changes that a job has from a held save: that one was sent since, or `withShelf` adds them as they are held now. */
 export function withoutGone(job: VisitJob): VisitJob {
   const parRows = job.parRows.filter(row => !wasHeld(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
-/** What a held count changes of the shelf goes along, but for a part that this sheet has added itself and taken off again. */
+/** Adds the shelf changes of a held count to the job, except for a part that this sheet has added itself and taken off again. */
 export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
   const isOld = (row: ShelfChange) => wasHeld(job, row)
   const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [...others.filter(row => !has(own, row)), ...own]
@@ -224,7 +224,7 @@ export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
   return { ...job, parRows: both(withoutGone(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
-/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
+/** Merges a count that is held for the same call, perhaps from another sheet, into the next save. */
 export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => ({
   ...laidOnto(withShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],

@@ -21,7 +21,7 @@ interface JobState {
   by?: string | null
   /** What the login could do when the work was last refused (`rn_rights`): once that has changed, it is tried again. */
   refusedTo?: string
-  /** Since when it waits for somebody to say when it was. */
+  /** Since when the job has waited for somebody to say on which day, or when, the work was done. */
   asksSince?: number
 }
 
@@ -52,15 +52,15 @@ export type Job = HeldVisit | HeldDocuments
 export interface OutboxSummary {
   held: number
   oldest: number | null
-  /** By the clock that `oldest` goes by. */
+  /** The time now, by the same clock as `oldest`. */
   now: number
   failed: number
-  /** Dated on a day that can't be. */
+  /** Calls that a wrong clock has dated, and whose day or time somebody has to name. */
   asks: number
   docs: number
-  /** Waits for a signature. */
+  /** Jobs whose paper waits for a signature. */
   unsigned: number
-  /** Waits for its call to be closed on this page. */
+  /** Jobs that aren't sent while their store is open on this page. */
   open: number
 }
 
@@ -71,16 +71,16 @@ export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
 
 const whoIsIn = () => device.read('rn.lastUid')
 
-/** Somebody else did it on this device: it waits for them where this login may not send it. */
+/** Whether somebody else did the work on this device. If the login that is in may not send it, it waits for that person. */
 export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
 
-/** Whether a refusal is about the work. Else it costs no try: another login is in, or none, or the database has no such function yet. */
+/** Whether a refusal counts against the work. Not if somebody else or nobody is signed in, or the database has no such function yet. */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
   status !== 401 && status !== 404 && !rnIsOthers(job)
 
 /**
- * Nobody has signed today's paper yet, or that of an evening that has just ended. Gone from here it could not be signed without signal, so it stays
- * until it is, or somebody sends it. Ink that was cleared goes, where it may be on file.
+ * Whether paper stays on the device because nobody has signed it yet: today's, or that of an evening that has just ended. Once sent, it could not be
+ * signed without signal. It is sent, though, if a signature was cleared here that may be on file.
  */
 export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   const now = rnTrueNow()
@@ -90,10 +90,10 @@ export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   return !!payload.docs?.every(({ ink, cleared }) => !ink && !(isUnheard && cleared))
 }
 
-/** How long a call waits for that: better on a wrong day than lost with its device. */
+/** How long a call waits for somebody to name its day. After that it is sent with the likeliest one, before it gets lost with its device. */
 const daysPatience = 3 * 86_400_000
 
-// Every page of the device says what is held, so every page hears of a change.
+// All open pages of the device show what is held, so each of them is told of a change.
 let pages: BroadcastChannel | undefined
 const say = (elsewhere: boolean, discarded?: Job) =>
   window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
@@ -103,7 +103,7 @@ function changed(what: 'held' | 'settled' | { discarded?: Job }): void {
   pages?.postMessage(what)
 }
 
-/** What became of a job after its sending: `newer` when the rep has changed it meanwhile, `gone` when it was taken off. */
+/** What became of a job after it was sent: `newer` when the rep has changed it since, `gone` when it was taken off. */
 export type Settled = 'settled' | 'newer' | 'gone'
 
 /**
@@ -156,11 +156,11 @@ export const rnOutbox = {
       lastError: null,
     } as Job)
   },
-  /** For whoever shows it, on its right day: nothing is written. */
+  /** All held work with corrected dates, to be shown. Nothing is written. */
   all: async (): Promise<Job[]> => asKnownNow(await stored()),
   /**
-   * For whoever sends or changes it: what a wrong clock has dated is put right on the device, as soon as an answer has told what time it is.
-   * What was sent has to be what is stored, and a day that is still to come would pass for right once it has come.
+   * All held work, to be sent or changed. Dates from a wrong clock are first corrected on the device itself, as soon as an answer has told what time
+   * it is: a job is settled only if it is stored as it was sent, and a date in the future would pass for right once that day has come.
    */
   async putRight(): Promise<Job[]> {
     const held = await stored()
@@ -171,14 +171,14 @@ export const rnOutbox = {
         for (const job of asKnownNow(read.result)) if (!read.result.includes(job)) store.put(job)
       }
     })
-    // Nobody is told: whoever shows it has shown it so before.
+    // No page is told: all of them have shown the corrected dates before.
     return rnOutbox.all()
   },
-  /** As it is stored: `putRight` comes before. */
+  /** The job as it is stored. Call `putRight` first. */
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   update: (job: Job) => hold({ ...job, by: whoIsIn() ?? job.by }),
-  /** Nobody wants it any more. */
+  /** Deletes work that somebody has discarded. */
   async remove(id: string): Promise<void> {
     const job = await rnOutbox.get(id)
     unlistHeld(id)
@@ -207,26 +207,26 @@ export const rnOutbox = {
       const attempts = stored.attempts + 1
       const status = attempts >= patience ? 'failed' : 'held'
       const refused = { ...stored, attempts, lastError: message, status, refusedTo: rights } as Job
-      // It may be for the day that somebody has named: one that can't be is asked for again.
+      // The refusal may be due to the day that somebody has named: an impossible one is asked for again.
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
-  /** The same for one that was set aside, and is not to blame. */
+  /** Notes what the login could do when work that was set aside was refused again, for a reason other than the work itself. */
   passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
   /**
-   * Puts a call onto its day, and with it whatever was made of it, each still whoever's it was; or paper alone, whose call has its day. `time` is when
-   * the store has signed. Answers false where the device did not take it.
+   * Moves a call to the day that somebody has named, and its paper with it; or paper alone, if its call already has its day. Each job still belongs
+   * to the login that made it. `time`: when the store signed. Answers false when the device did not store it.
    */
   async date({ kind, label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
-    // Another tab may have changed either meanwhile.
+    // Read again, because another tab may have changed the call or its paper.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
     const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
-    // The paper first: cut off in between, the call asks again.
+    // The paper goes first. If this is interrupted, the call still asks for its day.
     for (const job of jobs)
       if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await hold(datedOn(job, call, day, time))))
         return false
     return call ? !!(await hold({ ...datedOn(call, call, day, time), isSure: true })) : jobs.length > 0
   },
-  /** Whether it still waits for somebody to say when it was. After a while it goes as the likeliest. */
+  /** Whether a job still has to wait for somebody to name its day. After `daysPatience` it gets the likeliest one. */
   async waitsForDay(job: Job): Promise<boolean> {
     const now = rnTrueNow()
     if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }))

@@ -1,4 +1,4 @@
-// What is too much for one request. An answer holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
+// Reads too large for one request. An answer holds at most 1000 rows and doesn't say that there are more, so growing tables are read in pages.
 
 import { RN_CACHEABLE } from './cacheable.ts'
 
@@ -9,16 +9,16 @@ export interface ReadError {
   hint?: string | null
 }
 
-/** What the error of a request reads that nothing answered. */
+/** The error message of a request that nothing answered. */
 export const NO_SIGNAL = 'No signal'
 
-/** What an answer says of itself. A read has three outcomes, and "none" is only one of them. */
+/** How a read ended: with the backend's answer, with the device's copy, or with an error. No rows is an answer, too. */
 export interface Reading {
   error: { message: string } | null
   statusText: string
 }
 
-/** Whether the backend has just said so. The device's copy may be drawn and worked on, but nothing is decided by it. */
+/** Whether an answer comes from the backend itself. The device's copy may be shown and worked on, but nothing is decided by it. */
 export const isLive = ({ error, statusText }: Reading): boolean => !error && statusText !== 'cached'
 
 interface Answer<Row> {
@@ -40,13 +40,13 @@ type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? 
 const pageSize = 1000
 
 /**
- * Whether each page can begin behind the last row of the one before. Asked by its number instead, a page has the database work out all
- * rows before it. The device finds its copies by the whole address, though, which must not hang on what was read.
+ * Whether each page can begin after the last id of the one before. If it begins at a row number instead, the database works out all rows before it.
+ * But the device finds its copies by the whole address, so there the address must not depend on what was read.
  */
 const goesById = ({ method, url }: PagedQuery<unknown>) =>
   method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)
 
-/** Every row of a query that `make` builds anew for each page. Never throws: a failed page ends the read with its error. */
+/** Every row of a query, which `make` builds again for each page. Never throws: a failed page ends the read with its error. */
 export async function rnFetchAll<
   Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }>,
 >(
@@ -55,7 +55,7 @@ export async function rnFetchAll<
 ): Promise<{ data: RowOf<Query>[]; error: ReadError | null; statusText: string }> {
   const rows: RowOf<Query>[] = []
   let isById = false
-  /** The page that begins so many pages behind what is here. */
+  /** Reads a page. `ahead`: how many pages to skip after the rows that are already here. */
   async function page(ahead: number): Promise<Answer<RowOf<Query>>> {
     try {
       let query = make() as unknown as PagedQuery<RowOf<Query>>
@@ -73,10 +73,10 @@ export async function rnFetchAll<
       return { data: null, error: { message }, statusText: '' }
     }
   }
-  // One page out of the device's copy makes the whole reading one.
+  // If one page comes from the device's copy, the whole read counts as a copy.
   let statusText = ''
   for (;;) {
-    // One after the other, each would be a wait of its own. Nobody knows how many there are: so as many as are here by now.
+    // Pages are read several at a time, to save waiting. Nobody knows how many there are, so each round asks for as many as are already here.
     const atOnce = isById ? 1 : Math.max(1, rows.length / pageSize)
     for (const { data, error, statusText: said } of await Promise.all(
       Array.from({ length: atOnce }, (_, i) => page(i)),
@@ -89,11 +89,11 @@ export async function rnFetchAll<
   }
 }
 
-/** Lists of ids travel in the address, which holds only so much. */
+/** Splits a list. Ids are sent in the address, which has room for only so many. */
 export const lots = <T>(list: T[], size = 150): T[][] =>
   Array.from({ length: Math.ceil(list.length / size) }, (_, i) => list.slice(i * size, (i + 1) * size))
 
-/** Every row for these ids, in as many requests as their number needs; the order within each holds. */
+/** Every row for these ids, in as many requests as it takes. Rows are in order only within each request. */
 export async function forIds<Row, Answer extends Reading & { data: Row[] }>(
   ids: string[],
   read: (some: string[]) => Promise<Answer>,

@@ -3,14 +3,14 @@ import type { VisitJob } from './replay.ts'
 import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
-/** A document to make. A head without a kind is one that stands. */
+/** A document to make. A head without `kind` names an existing one, which is opened, and submitted if the head says so. */
 export interface AskedPaper {
   head: { id: string } & Partial<Insert<'rn_invoices'>>
   lines?: Insert<'rn_invoice_lines'>[]
 }
 
 export interface Raise {
-  /** Made from the rows that are really sent: on its way a save may be laid onto another one. */
+  /** Builds the documents from the rows that are really sent, because the save may have been merged with another one. */
   paperOf: (job: Pick<VisitJob, 'head' | 'rows'>) => AskedPaper[]
   /** Documents that somebody was shown and wants left as they are, with new ones beside them. */
   beside: string[]
@@ -32,28 +32,28 @@ export interface FollowedPaper extends Pick<
   Row<'rn_invoices'>,
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'pulled_at'
 > {
-  /** How many there are. */
+  /** The number of its lines. */
   lines: number
   /** Null where it was left as it is. */
   changes: PaperChange[] | null
-  /** What a piece costs by now. A line that has a price keeps it; one without, where `was` is null, has taken this one. */
+  /** Parts whose price has changed. A line with a price keeps it; a line without one, where `was` is null, gets the new one. */
   prices: { part_no: string; was: number | null; now: number }[] | null
-  /** Its signature had landed unheard, and was cleared before this device knew. */
+  /** The signature had landed without an answer, and somebody has cleared it since. */
   isCleared?: boolean
-  /** What it bills too much of, and can't be changed. */
+  /** Parts that the document bills too much of. The document itself can't be changed any more. */
   says: { part_no: string; qty: number }[]
 }
 
-/** What became of the paper that stood when a call was saved. */
+/** What became of a call's existing paper when the call was saved. */
 export interface Followed {
   docs: FollowedPaper[]
-  /** Documents on which nothing was left. */
+  /** Documents that were withdrawn because they had no lines left. */
   gone: Pick<Row<'rn_invoices'>, 'id' | 'kind' | 'document_no'>[]
   /** Kinds of which more than one document is still open: nobody can tell which is meant. */
   several: string[]
-  /** What is ordered and stands on no document: 3 × A. */
+  /** Parts that are ordered but on no document, each as words like “3 × A”. */
   missing: string[]
-  /** Special orders that nobody has asked for yet, named likewise. */
+  /** Special orders that nobody has asked for yet, in the same words. */
   unasked: string[]
   /** Why nothing was written. */
   refused?: string
@@ -64,7 +64,7 @@ export interface Raised {
   requests: { part_no: string; said: string }[]
   /** Why no paper at all was raised; the call is saved. */
   refused?: { kind: string; why: string }
-  /** One for each that was asked for. `changes`: the standing one says what the call orders; null where it was left as it is. */
+  /** One for each document asked for. `made`: it is new. `changes`: what changed on an existing one; null when it was left as it is. */
   docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
   /** The document to go to, as its own page shows it. */
   paper?: PaperView | null

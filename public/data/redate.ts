@@ -1,17 +1,17 @@
-// Puts what a wrong clock has dated onto its day: a call, its paper, its ink and its money alike.
+// Moves what a wrong clock has dated to the right day: a call, its paper, its signatures and its money.
 
 const dates = ['visit_date', 'doc_date', 'received_on']
 const moments = ['updated_at', 'signed_at', 'delivered_at']
-/** How things stood elsewhere is nothing that was dated here. */
+/** Fields that tell how a call is on file, or may be. Their times stay, because the server compares them with its own. */
 const others = ['known', 'strays']
 
 const aDay = 86_400_000
 const numberOf = (date: string): number => Date.parse(date) / aDay
 export const daysBetween = (from: string, to: string): number => numberOf(to) - numberOf(from)
 
-/** The same week's end for another day, where it is the one that work of its day is booked under. A week that somebody has chosen stays. */
+/** The week's end under which work is booked once its day moves from `was` to `day`. A week that somebody has chosen stays. */
 function weekFor(week: string, was: string, day: string): string {
-  // From two days before that day to four after it there is just one.
+  // The usual week's end lies between two days before the day and four days after it.
   const first = numberOf(was) - 2
   if (numberOf(week) < first || numberOf(week) > first + 6) return week
   const from = numberOf(day) - 2
@@ -22,7 +22,7 @@ export interface Shift {
   /** What is dated on this day belongs to `day`. */
   was: string
   day: string
-  /** So many milliseconds later is every moment, and none is later than `latest`. */
+  /** By how many milliseconds every time moves. None moves past `latest`. */
   by: number
   latest: number
   /** Which moments are right as they are. */
@@ -36,7 +36,7 @@ export function redate<T>(held: T, shift: Shift): T {
   const row = held as Record<string, unknown>
   const isMoved = dates.some(name => row[name] === was)
   const later = (moment: string) =>
-    // The parts of a millisecond tell saves apart.
+    // The microseconds stay, because they tell saves apart.
     new Date(Math.min(Date.parse(moment) + (stays?.(Date.parse(moment)) ? 0 : by), latest)).toISOString().slice(0, 23) +
     (/\d{3}Z$/.exec(moment.slice(23))?.[0] ?? 'Z')
   const put = (name: string, value: unknown): unknown => {

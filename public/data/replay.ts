@@ -1,5 +1,6 @@
-// Writes calls and their paper to the backend, straight from the screen or after they were held. Every row carries an id made on the device and every
-// step first asks what exists or names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
+// Writes calls and their paper to the backend, straight from the screen or after they were held. Every row has an id made on the device, and every
+// step first asks what exists or names the state it starts from. So a job can be sent any number of times, or cut off anywhere, and the same rows
+// land.
 import { rnTrueNow } from './clock.ts'
 import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
 import type { Followed, Raise, Raised } from './raise.ts'
@@ -13,9 +14,9 @@ export interface VisitJob {
   newShelfRows?: Insert<'rn_account_products'>[]
   /** No save of the call was ever answered: nobody but this device can know of it. */
   born?: boolean
-  /** What an unanswered save may have left on file, before its call took the id of one already held. */
+  /** Calls that an unanswered save may have left on file, under this call's former id: it has since taken that of one already held. */
   strays?: { id: string; updated_at: string }[]
-  /** The call as its sheet had it. What is the same as then leaves what others have made of it; without this the call is written whole. */
+  /** The call as its sheet has read it, so that other people's changes stay. Without `known` the whole call is written. */
   known?: KnownCall
   /** It was held: by now a later save may have changed the same figures. */
   waited?: boolean
@@ -34,7 +35,7 @@ export interface HeldDocument {
     received_by: string | null
   } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
-  /** Signatures that were taken back here, with their money: an answer may have been lost, and both be on file. */
+  /** Signatures that were cleared on this device, with their money. Both may be on file, because an answer may have been lost. */
   cleared?: { ink_id?: string; payment_id?: string }[]
   submit: {
     status: 'signed'
@@ -53,7 +54,7 @@ export interface DocumentsJob {
   orderSnap?: Record<string, number>
   /** How the store pays when it signs; null where it is billed. */
   pay?: string | null
-  /** Of the van that has given the goods, whoever sends this. */
+  /** Names the van that the goods came from, even if somebody else sends the paper. */
   seal?: string | null
 }
 
@@ -77,21 +78,21 @@ export interface VisitRefused extends Refused {
 }
 export interface VisitSent {
   ok: true
-  /** The call as it stands, with its lines. */
+  /** The call as it is on file now, with its lines. */
   saved: Row<'rn_visits'>
   rows: VisitJob['rows']
-  /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
+  /** Whether somebody else had saved the call since it was opened, so that more is on file than its sheet shows. */
   merged: boolean
   /** What that save and this one say differently. */
   clashes?: Clash[]
   shelf: { id: string; part_no: string }[]
-  /** What became of the paper that stood; null where there is none. */
+  /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
   /** What became of the paper that was raised with it. */
   raised?: Raised
   offline?: undefined
 }
-/** `firstId`: the first document that carries what was sent, if it still bills anything. `waiting`: the money that the store's next invoice is paid with. */
+/** `firstId`: the first document that carries what was sent, if it still bills anything. `waiting`: money that pays the store's next invoice. */
 export interface DocumentsSent {
   ok: true
   firstId: string | null
@@ -100,7 +101,7 @@ export interface DocumentsSent {
   offline?: undefined
 }
 
-/** Ends a send from within a step. */
+/** An error that ends a send with this outcome. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
 interface Answer {
@@ -109,7 +110,7 @@ interface Answer {
   statusText: string
 }
 
-/** The answer, when there is one; a refused step stops the send when it has words for it. A copy does not know what is on file. */
+/** Waits for an answer. Without one the send stops, as it does after a refusal if `where` is given. The device's copy is no answer here. */
 async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
   if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
@@ -133,15 +134,15 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
-  /** Who has saved that, unless it was the same person; and the database's moment. */
+  /** Who saved the lines in `newer`, unless it was the same person. `now` is the database's time. */
   by?: string | null
   now?: string
   /** Parts that have joined the store's list. */
   shelf?: { id: string; part_no: string }[]
-  /** What was refused of the shelf; the call is saved. */
+  /** Which change of the shelf was refused. The call itself is saved. */
   unshelved?: { of: 'levels' | 'joining'; why: string }
   followed?: Followed | null
-  /** Where paper was raised with it. */
+  /** What became of the paper that was raised with the save. */
   with?: Raised
 }
 interface CallMerged extends CallSaved {
@@ -153,7 +154,7 @@ interface CallMerged extends CallSaved {
 const goneOf = ({ rows, known }: VisitJob) =>
   known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
 
-/** At once, or something of an older save that is still on its way could land among the lines of this one. */
+/** Saves a call in a single request. With several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
   const { head, rows, known, parRows, newShelfRows = [] } = job
   const { data } = await step(
@@ -190,7 +191,7 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
   return { ...answer, with: answer }
 }
 
-/** What somebody else has saved of the call since it was opened stays, and this comes on top of it. */
+/** Saves a call. What somebody else has saved since it was opened stays, and the changes made here are applied to that. */
 async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
   const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
   let answer = await send()
@@ -203,9 +204,9 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
     const laid = laidOntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
     clashes.push(...clashesOf(job, met, laid, by))
     job = laid
-    // Whoever has saved it before is told by the database.
+    // By this the database tells the person who made the other save.
     if (clashes.length) job.head.unread = asJson(clashes)
-    // The one that it was merged into, perhaps.
+    // This may be another call, which the first one was merged into.
     job.head.id = visit.id
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
@@ -214,7 +215,7 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
   return { ...answer, rows: answer.newer ?? job.rows, merged, clashes }
 }
 
-/** `raise`: its paper is raised with it, as one act. */
+/** Sends a call. `raise`: the paper that is raised in the same act. */
 export async function sendVisit(
   client: Client,
   job: VisitJob,
@@ -238,7 +239,7 @@ async function finish(
   { strays = [] }: VisitJob,
   { visit: saved, rows, newer, merged, clashes, followed, shelf = [], unshelved, with: raised }: CallMerged,
 ): Promise<VisitSent> {
-  // Only as it was left: a rep may have found it and worked on.
+  // A stray call is deleted only if nobody has changed it: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, rows, merged, shelf }
@@ -246,7 +247,7 @@ async function finish(
   return { ok: true, saved, rows, merged, clashes, followed, shelf, raised }
 }
 
-/** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */
+/** Raises the paper of a finished call. The call itself isn't saved: only what the van could not give comes off its order. */
 export const raiseFinished = (
   client: Client,
   head: VisitJob['head'],
@@ -275,7 +276,7 @@ export const raiseFinished = (
 const nameOf = (kind: string | null | undefined) =>
   kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
 
-/** All of a call's paper with its ink, as one act: nobody changes between the two what the store has signed for. */
+/** Sends all of a call's paper together with its signatures, so that nobody can change what the store has signed for in between. */
 export async function sendDocuments(
   client: Client,
   { visitId, docs = [], pay = null, seal }: DocumentsJob,
@@ -292,7 +293,7 @@ export async function sendDocuments(
     const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
-      // Its ink went on after that was told.
+      // The answer in `followed` was made before the signature went on.
       if (!doc.isCleared) doc.signed_at ??= docs[landed.findIndex(({ id }) => id === doc.id)]?.ink?.signed_at ?? null
     }
     if (refused) {
@@ -307,19 +308,19 @@ export async function sendDocuments(
 }
 
 interface Landed {
-  /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
+  /** For each document that was sent, the one that has its order now: somebody else may have raised one already. */
   docs?: { id: string }[]
   followed?: Followed | null
   waiting?: Row<'rn_waiting_money'>[]
-  /** Documents whose signature was taken off again before this device heard of it. */
+  /** Documents whose signature had landed without an answer and was cleared since. It doesn't come back. */
   cleared?: string[]
-  /** Without a step it is the paper itself, of which nothing landed; else its signature. */
+  /** Without `step` the paper itself was refused, and nothing of it landed; otherwise only its signature. */
   refused?: { kind: string; step?: string; why: string }
 }
 
 const refusedSteps: Record<string, string> = { payment: 'the payment on ', submit: 'Submit on ' }
 
-/** Where the store was asked for money and gave none, an earlier signature's payment goes: that of whoever was there, whoever sends this. */
+/** For a store that was asked for money and gave none: clears an earlier signature's payment, in the name of the person who was there. */
 const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
   ink && pay && head.kind === 'product'
     ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by ?? head.raised_by }

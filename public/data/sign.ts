@@ -24,9 +24,9 @@ export type CallPaper = Pick<
 > & {
   mark: string
   lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
-  /** What was taken for it, as the next signature states it anew. */
+  /** The document's payment, which the next signature can still change. */
   payment: Row<'rn_payments'> | null
-  /** What else was taken for it, and stays as it is. */
+  /** The document's other payments, which stay as they are. */
   booked: Row<'rn_payments'>[]
 }
 
@@ -39,9 +39,9 @@ export interface Short {
 
 export interface VanCheck {
   short: Short[]
-  /** So much may be short of each. */
+  /** How much the van may lack of each line. */
   allowed: number
-  /** More is short than may be. */
+  /** The van lacks more than that, so the goods can't be handed over. */
   stops: boolean
 }
 
@@ -49,7 +49,7 @@ export interface PaperView extends VanCheck {
   doc: Row<'rn_invoices'> & { delivered_by_name?: string | null }
   lines: Row<'rn_invoice_lines'>[]
   payments: Row<'rn_payments'>[]
-  /** Stands for all that is signed for. Whoever signs hands it back, so that nobody signs for what they haven't seen. */
+  /** A fingerprint of all that is signed for. It is sent back with the signature, so that nobody signs for anything they haven't seen. */
   mark: string
   /** All of its call's paper, itself included, oldest first. */
   call: CallPaper[]
@@ -57,20 +57,20 @@ export interface PaperView extends VanCheck {
   visit: string | null
   store:
     | (Pick<Row<'rn_account_settings'>, 'pay_method' | 'terms' | 'internal_kind'> & {
-        /** It says itself how it pays. */
+        /** An independent store, which decides itself how it pays. */
         independent: boolean
       })
     | null
-  /** How the store said last that it pays. */
+  /** How the store last said that it pays. */
   last: string | null
   signers: Signer[]
-  /** What the next invoice of the store is paid with first. */
+  /** Money that waits at the store, and pays its next invoice first. */
   waiting: Row<'rn_waiting_money'>[]
-  /** What each product is. */
+  /** The kind of each product on the document, by its id. */
   kinds: Record<string, string | null>
 }
 
-/** Reads wait less long for the line than writes do. */
+/** `get` makes this a read, which gives up sooner than a write when there is no signal. */
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
   const paper = data as unknown as PaperView | null
@@ -79,12 +79,12 @@ export async function rnReadPaper(client: Client, id: string) {
 }
 
 export interface Signature {
-  /** The window's own document first. Paper that was signed without signal has no mark. */
+  /** The document that is open on the screen comes first. Paper that was signed without signal has no mark. */
   docs: {
     id: string
     mark?: string
     customer_po?: string | null
-    /** The purchase orders that it had in earlier presses without an answer. */
+    /** The purchase orders that earlier tries have sent without an answer. */
     unheard?: (string | null)[]
     notes?: string | null
   }[]
@@ -97,7 +97,7 @@ export interface Signature {
     received_by: string | null
     paid_by?: string | null
   } | null
-  /** Of each document that is paid for now. Without an amount nothing was handed over. */
+  /** One for each document that is paid now. Without an amount the store has handed over nothing. */
   payments?: {
     id: string
     invoice_id: string
@@ -117,13 +117,13 @@ export interface Signature {
   } | null
 }
 
-/** Where the van stopped it, or lacks more than was agreed to, nothing was written; nor where the first document has moved on. */
+/** The answer to a signature. Nothing was written if the van lacks more than allowed or agreed to, or if the first document has changed. */
 export interface Signed extends Partial<VanCheck> {
-  /** What has changed since it was shown, and was left as it is. */
+  /** Documents that have changed since they were shown, and were left as they are. */
   moved: string[]
   /** An amount that was on record already, so that nothing was taken again. */
   recorded?: number | null
-  /** Empty when whoever signed has joined the store's people, else why not; null where nobody was to be added. */
+  /** Empty when the signer was added to the store's people, otherwise why not; null when nobody was to be added. */
   signer?: string | null
   paper?: PaperView | null
 }

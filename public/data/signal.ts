@@ -1,4 +1,4 @@
-// Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
+// Finds out whether the backend answers. Only an answer can tell: on a shop's wifi that leads nowhere, no request ever fails.
 import { tab } from '../theme/index.ts'
 import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
@@ -6,7 +6,7 @@ import { byThisClock, withMark } from './login.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
 const RN_FIRST_MS = 5000
-/** One that gets none although others do was lost on its way. */
+/** How long a request may go without an answer although others get one: after that it counts as lost. */
 const RN_LONGEST_MS = 30_000
 /** How long a login may take to be renewed. */
 const RN_AUTH_MS = 8000
@@ -16,7 +16,7 @@ const RN_LOGIN_WAIT = 6000
 const RN_OFFLINE_MS = 4000
 /** A write has no copy to fall back on, and is given longer. */
 const RN_WRITE_MS = 15_000
-/** How long an outage counts as one: reads are answered from the copy, and nobody waits for a fresh login. */
+/** After something got no answer: for how long reads are answered from the copy, and nobody waits for a fresh login. */
 const RN_OFFLINE_HOLD = 20_000
 /** How often an offline page asks whether anything answers again, because signal may last for seconds, and how long it waits for that. */
 const RN_PROBE_EVERY = 3000
@@ -24,7 +24,7 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** For how long an answer says that others may be asked for. */
+/** How long after an answer requests are sent without waiting for another one (`afterOthers`). */
 const RN_FRESH_MS = 2000
 
 /**
@@ -39,17 +39,17 @@ const line = {
   heardAt: 0,
   /** When a read was last cut off, 0 for never. */
   cutOffAt: 0,
-  /** Requests to another address since anything was heard, given up or not: also those of the pages before this one. */
+  /** Requests to a backend at another address since anything last answered, also given-up ones, and those of earlier pages in this tab. */
   unheard: Number(tab.read('rn.unheard')),
 
-  /** Where the backend is, once anything was asked of it. */
+  /** The backend's origin, known from the first request on. */
   backend: '',
   /** The next probe, how many wait for their answer, and whether one waits that is given longer. */
   probeTimer: null as number | null,
   probes: 0,
   isProbedSlowly: false,
 
-  /** Until then the login stored on the device stands in for a fresh one. */
+  /** Until this time the login stored on the device stands in for a fresh one. */
   loginStuckUntil: 0,
   /** Attempts to renew the login, in a row, that nothing answered. */
   unrenewed: 0,
@@ -63,7 +63,7 @@ function hear(): void {
 
 /** Reads that wait for an answer. */
 const rnInflight = new Set<AbortController>()
-/** Who waits for a fresh login, to be told that there is none to be had. */
+/** Functions that end a wait for a fresh login, when there is none to be had. */
 const rnLoginWaits = new Set<() => void>()
 
 export const rnIsLoginStuck = (): boolean => Date.now() < line.loginStuckUntil
@@ -72,13 +72,13 @@ export function rnTrustStoredLogin(): void {
   line.loginStuckUntil = Date.now() + RN_OFFLINE_HOLD
 }
 
-/** From here on a fresh login is worth waiting for again. */
+/** Something answers again, so a fresh login is worth waiting for. */
 export function rnExpectLogin(): void {
   line.loginStuckUntil = 0
   line.unrenewed = 0
 }
 
-/** The answer, or null when there is none in time, or none to be had: one lost attempt may be bad luck, a second is no signal. */
+/** Waits for a fresh login. Null when it takes too long, or after two tries without an answer: one may be bad luck, two mean no signal. */
 export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   if (line.unrenewed > 1) return null
   let giveUp = () => {}
@@ -112,7 +112,7 @@ export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline || line.isSlow) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
-  // A refusal is an answer, and says nothing against the way back.
+  // A read that was refused did get an answer, so it doesn't speak against the signal. One without an answer is tried first.
   if ([...failed.values()].some(({ status }) => !status)) void askAgain()
   else sayAgain()
 }
@@ -132,12 +132,12 @@ interface Failed {
 const pathOf = (address: string) => address.split('?')[0]!
 
 /**
- * The last read that failed of each table. Only they can say whether it is worth reading again: others may be answered all the
- * while, and pages that took that for the way back would ask without a pause.
+ * The last failed read of each table. Only these can show that reading again is worth it. Other requests may be answered all the time, and pages that
+ * took those for the end of an outage would read again without a pause.
  */
 const failed = new Map<string, Failed>()
 let againTimer: number | null = null
-/** How long they are left alone: longer each time, because some fail for good. */
+/** How long until the failed reads are tried again. It grows each time, because some fail for good. */
 let againIn = RN_AGAIN_MS
 
 /** Notes how a read ended. */
@@ -155,7 +155,7 @@ export function rnFailsAlone(address: string): boolean {
   return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
 }
 
-/** A read failed, and that is no outage, so no way back will be told: it is asked for again in a while. */
+/** Plans another try of a read that has failed alone. There is no outage, so nothing will announce that one is over. */
 export function rnAskLater(): void {
   againTimer ??= window.setTimeout(() => {
     againIn = Math.min(2 * againIn, 60_000)
@@ -163,7 +163,7 @@ export function rnAskLater(): void {
   }, againIn)
 }
 
-/** Pages read again what they lack as soon as one of the failed reads is answered otherwise than before. */
+/** Tries the failed reads again. As soon as one gets another answer than before, pages read again what they lack. */
 async function askAgain(): Promise<void> {
   if (againTimer !== null) clearTimeout(againTimer)
   againTimer = null
@@ -186,11 +186,11 @@ const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(a
 /** With these a proxy, a network or the hosted service says that the server behind it is out. */
 const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
 
-/** The backend answers in JSON, or with nothing where there is nothing to say. Whatever else answers stands in front of it. */
+/** Whether an answer is the backend's own: in JSON, or empty where there is nothing to say. Any other comes from something in front of it. */
 const isOwn = ({ status, headers, ok }: Response) =>
   !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
-/** Requests that wait until anything is heard. */
+/** Requests that wait until anything answers. */
 const held = new Set<() => void>()
 
 function noteUnheard(n: number): void {
@@ -205,8 +205,9 @@ function letGo(): void {
 }
 
 /**
- * Before a request to another address a browser asks leave, and goes on asking when the page has given it up: on a dead line six such questions
- * keep everything else from it for minutes. So two go ahead. The others wait until anything is heard, and one that needs no leave asks for that.
+ * Holds back requests to a backend at another address while nothing answers. The browser sends a preflight before each, and goes on with it when the
+ * page has given up: without signal six of these block everything else for minutes. Two go ahead; the rest wait until anything answers, such as a
+ * probe, which needs no preflight.
  */
 async function afterOthers(given: AbortSignal): Promise<void> {
   while (!given.aborted && !line.isSlow && line.unheard > 1 && Date.now() - line.heardAt > RN_FRESH_MS) {
@@ -219,7 +220,7 @@ async function afterOthers(given: AbortSignal): Promise<void> {
   noteUnheard(line.unheard + 1)
 }
 
-/** The answer to its end, in which a line can die, too. `arrives` hears of each piece. */
+/** Reads an answer to its end, because the signal can also be lost in the middle of it. `arrives` is called for each piece. */
 async function answerTo(
   input: RequestInfo | URL,
   init: RequestInit,
@@ -235,7 +236,7 @@ async function answerTo(
     letGo()
     if (isOwn(response)) hear()
   } catch (error) {
-    // Nothing hangs where a connection is refused. A page that is left has all of its own refused, and no next moment.
+    // A refused connection blocks nothing. On a page that is being left every request fails like this, but there the timeout never fires.
     if (!signal.aborted) setTimeout(letGo)
     throw error
   }
@@ -251,7 +252,7 @@ async function answerTo(
   return new Response(pieces.length > 1 ? whole(pieces) : pieces[0], response)
 }
 
-/** A blob would do it, too, but browsers keep those elsewhere: each costs some milliseconds, and a page asks for dozens. */
+/** Joins an answer's pieces. Browsers keep a blob elsewhere, which costs some milliseconds for each, and a page sends dozens of requests. */
 function whole(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
   const all = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
   let at = 0
@@ -277,11 +278,11 @@ async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boo
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
   let doubts = setInterval(doubt, RN_FIRST_MS)
-  // A busy backend still says that it is there. A page that has heard nothing asks early, to know it before its first doubt.
+  // A page that has heard nothing yet sends a probe early, because a busy backend answers that, and the page then knows that it is there.
   const early = setTimeout(() => {
     if (!line.heardAt && !RN_DATA.wasOffline) void rnProbe()
   }, RN_FIRST_MS / 2)
-  // Megabytes can take minutes to arrive. Waiting begins anew with every piece of them.
+  // A large answer can take minutes to arrive, so the wait starts again with every piece of it.
   const arrives = () => {
     hear()
     waited = 0
@@ -318,8 +319,8 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
 }
 
 /**
- * The auth client's pauses between its attempts grow long, and until it succeeds the database refuses everybody. So a failure
- * without signal is handed on only when something answers again, or when the time is over.
+ * Renews the login. After a failure the auth client pauses, longer each time, and until it succeeds the database refuses every request. So without
+ * signal a failure is passed on only when something answers again, or when the time is up.
  */
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
   const limit = line.isSlow ? RN_LONGEST_MS : RN_AUTH_MS
@@ -349,7 +350,7 @@ async function whileOffline(
   reads: boolean,
 ): Promise<Response> {
   rnProbeSoon(address)
-  // One wait is enough: the reads after it go to the copy at once. A write is never turned away.
+  // After one read has waited in vain, the next ones go to the copy at once. A write is always tried.
   if (reads && Date.now() - line.cutOffAt < RN_OFFLINE_HOLD)
     throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
@@ -363,7 +364,7 @@ async function whileOffline(
   return response
 }
 
-/** The page has waited long enough. What it reads comes from the copy; a write still has its time. */
+/** Ends the wait for an answer: reads come from the copy, and a write still has its time. */
 function rnNoAnswerYet(): void {
   if (RN_DATA.wasOffline) return
   line.cutOffAt = Date.now()
@@ -393,7 +394,7 @@ export function rnProbeSoon(address: string): void {
 
 async function anyAnswer(ms: number): Promise<void> {
   const asked = Date.now()
-  // A refusal counts, too.
+  // A refusal is an answer, too.
   await within(ms, `${line.backend}/auth/v1/health`, PROBE)
   line.isSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
   if (line.isSlow) window.dispatchEvent(new Event('rn-data-slow'))
@@ -402,15 +403,15 @@ async function anyAnswer(ms: number): Promise<void> {
 
 /** Asks whether anything answers at all, and says what came of it. */
 export async function rnProbe(): Promise<void> {
-  // What was asked on a dead line may never be answered, however soon the signal is back: others don't wait for it.
+  // One probe at a time, except without signal: there a probe may never be answered, even once the signal is back, so the next one doesn't wait.
   if (!line.backend || (line.probes && !isDead())) return
   line.probes += 1
-  // Compared with what it was, not with the time: the device's clock may be set back meanwhile.
+  // Kept to see whether it changes. Comparing it with the time would go wrong when the device's clock is set back.
   const { heardAt } = line
   try {
     await anyAnswer(probeLimit)
   } catch {
-    // Where many requests wait, it may have stood in line behind one that was answered.
+    // Among many requests the probe may have queued behind one that was answered.
     if (line.heardAt === heardAt) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
   } finally {
@@ -418,13 +419,13 @@ export async function rnProbe(): Promise<void> {
   }
 }
 
-/** Whether anything answers: it is asked where nothing did. */
+/** Whether anything answers. While the page is offline, a probe finds out. */
 export async function rnAnswers(): Promise<boolean> {
   if (isDead()) await rnProbe()
   return !isDead()
 }
 
-/** Nobody sits and waits for held work: it can go where an answer takes half a minute. */
+/** A probe with a longer limit. Nobody waits in front of the screen for held work, so it can be sent even when an answer takes half a minute. */
 async function rnProbeSlowly(): Promise<void> {
   if (line.isProbedSlowly) return
   line.isProbedSlowly = true

@@ -31,7 +31,7 @@ export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
     })
 }
 
-/** Known from now on without signal, too. */
+/** Keeps the names on the device, for signing without signal. */
 export function rnKeepSigners(accountId: string, roster: Signer[]): void {
   device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
 }
@@ -49,7 +49,7 @@ export async function rnLoadSigners(client: Client, accountId: string | null | u
       return data
     }
   } catch {
-    // The device's list stands in.
+    // The names kept on the device are used instead.
   }
   const names = parsed<unknown>(device.read(rnSignersKey(accountId)))
   return Array.isArray(names)

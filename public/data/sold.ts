@@ -1,4 +1,4 @@
-// What has left the van with paper that was sent since its stock was read last: the signal may be gone again before anybody could read it anew.
+// Goods that have left the van with paper that was sent since its stock was last read: the signal may be lost again before the stock can be read.
 import { device, parsed } from '../theme/index.ts'
 import type { HeldDocuments, Job } from './outbox.ts'
 
@@ -26,7 +26,7 @@ export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
       })),
     )
 
-/** By the job that it went with: that may be sent twice. */
+/** The goods by the id of their job, because a job may be sent twice. */
 const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}
 
 export const rnSoldSince = {

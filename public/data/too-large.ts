@@ -1,4 +1,4 @@
-// The database says that a figure is too large, but not which: the first one in what was sent that no box may hold.
+// The database says that a figure is too large, but not which one. This finds the first figure in the request that is too large for any box.
 const highest = 999_999_999
 
 type Found = [box: string, figure: number, part?: string]

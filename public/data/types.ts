@@ -10,5 +10,5 @@ export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Publ
 export type Tables = Public['Tables']
 export type Insert<Name extends keyof Tables> = Tables[Name]['Insert']
 
-/** A function's argument, as its type has it. */
+/** Casts a value to the type that JSON arguments of the database's functions have. */
 export const asJson = (value: unknown): Json => value as Json

@@ -1,4 +1,4 @@
-// Calls whose paper was sent without an answer since. It may be on file, so none is made anew before somebody has looked.
+// Calls whose paper was sent and got no answer. It may be on file, so it isn't made again until the call's paper has been read.
 import { device, parsed } from '../theme/index.ts'
 
 const key = 'rn.unheardPaper'
@@ -11,7 +11,7 @@ export const rnUnheardPaper = {
   heard(visit: string): void {
     if (rnUnheardPaper.has(visit)) device.write(key, JSON.stringify(others(visit)))
   },
-  /** Noted before it leaves, with the first look at its answer: the page may be closed by then. */
+  /** Sends a call's paper. The call is noted first, because the page may be closed before the answer comes, which takes the note off. */
   async send<A extends { status: number }>(visit: string, request: PromiseLike<A>): Promise<A> {
     rnUnheardPaper.note(visit)
     const answer = await request

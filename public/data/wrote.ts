@@ -1,4 +1,4 @@
-// Whether this tab has written anything since the page was opened. The browser may bring a page back as it was left.
+// Whether this tab has written anything since the page was opened: the browser may bring a page back as it was left, with old data.
 import { tab } from '../theme/index.ts'
 
 const KEY = 'rn.writes'

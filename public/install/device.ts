@@ -1,4 +1,4 @@
-// Which device a browser stands on, by what it says of itself.
+// Which device a browser runs on, by its user agent.
 
 type Device = 'win' | 'mac' | 'ipad' | 'android'
 

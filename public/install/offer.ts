@@ -19,7 +19,7 @@ const isInstalled = () =>
 
 function awaitOffer(): void {
   let held: InstallOffer | null = null
-  /** The browser has spoken of installing on this load. */
+  /** Whether the browser has offered to install, or has installed, since the page was loaded. */
   let spoken = false
 
   window.addEventListener('beforeinstallprompt', event => {

@@ -1,4 +1,4 @@
-// The steps for each device: those for the one in hand stand first.
+// The steps to install on each device. Those for the device in use come first.
 import { $ } from '../theme/index.ts'
 import { deviceOf } from './device.ts'
 
@@ -12,7 +12,7 @@ export function wireSteps(): void {
   if (mine !== 'win') $('win').before($(mine))
 }
 
-/** The row shows only where the package is really served, not a page in its place. */
+/** Offers the Android package only if the server really has it, and doesn't answer with a page instead. */
 export async function offerPackage(): Promise<void> {
   try {
     const { ok, headers } = await fetch('runsheet.apk', { method: 'HEAD', cache: 'no-store' })

@@ -1,20 +1,20 @@
-// The one bar that says what is not right with a page. It listens, and trusts no browser's word on being online.
+// The status bar: unsent work, no signal, old data. It goes by the application's own events, because browsers often claim to be online.
 import type { OutboxSummary } from '../data/index.ts'
 import { addStyle, element, html, layAbove } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
 
-/** Nothing answers: what the screen shows instead. */
+/** What to say while nothing answers; null when something does. */
 let offline: Remark | null = null
-/** The application's files come from the worker's copy. */
+/** Whether the application's files come from the worker's copy, because their server doesn't answer. */
 let serverStale = false
-/** Counts whatever a delayed repaint would have to give way to. */
+/** Goes up with every newer remark. A planned repaint is dropped if it has changed by then. */
 let hideAt = 0
-/** Counts the results painted: a repaint that began before one leaves it standing. */
+/** How many results of sending were shown. A repaint that began before the last one leaves that on the screen. */
 let results = 0
-/** How many there were when a repaint was last asked for. */
+/** The value of `results` when a repaint was last asked for. */
 let since = 0
-/** A repaint looks at what is held, and whether it has to look once more: every read of a page may ask for one. */
+/** Whether a repaint is reading the held work, and whether it has to read that again. Every read of a page may ask for a repaint. */
 let isLooking = false
 let looksAgain = false
 
@@ -35,7 +35,7 @@ function theBar(): HTMLElement {
   return bar
 }
 
-/** The signal comes and goes while somebody counts: the box that they are about to press stays under the finger. */
+/** Scrolls by as much as the bar has grown, so that the box which somebody is about to press stays under the finger. */
 function holdPlace(by: number): void {
   const shown =
     document.querySelector('.card.rnScreen') ?? (document.querySelector('.view.on') && document.scrollingElement)
@@ -51,7 +51,7 @@ function paint(remark: Remark | null): void {
   bar.textContent = remark.text
 }
 
-/** Unsent work first, because it can be lost; then old data, which can be acted on; old files last. */
+/** Shows one remark: unsent work first, because it can be lost; then old data, which somebody may act on; old files last. */
 async function repaint(): Promise<void> {
   since = results
   looksAgain = true
@@ -65,7 +65,7 @@ async function repaint(): Promise<void> {
   isLooking = false
   if (results !== since) return
   paint(held?.held ? heldRemark(held, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
-  // Work grows older, and a browser may have thrown it away: nobody tells.
+  // Repainted each minute: the work grows older, and the browser may delete it without telling anybody.
   if (held?.held) repaintAfter(60_000)
 }
 
@@ -85,7 +85,7 @@ export function startBar(): void {
   })
   window.addEventListener('rn-data-online', () => {
     offline = null
-    // The worker asks its server when a page opens; this one is open, and a new version may have been cut short.
+    // The worker asks for a new version only when a page opens, and the lost signal may have cut that short. So it is told to ask again.
     navigator.serviceWorker?.controller?.postMessage({ type: 'rn-sw-online' })
     // A patchy signal must not make the bar flicker.
     repaintAfter(1500)
@@ -100,7 +100,7 @@ export function startBar(): void {
     if (remark.tone === 'good') repaintAfter(6000)
   })
   hearWorker()
-  // By then the page's other scripts have run, and a queue that outlived a reload is said at once.
+  // After `DOMContentLoaded` the page's other scripts have run, so work that was held before a reload shows at once.
   if (document.readyState === 'complete') void repaint()
   else document.addEventListener('DOMContentLoaded', () => void repaint())
 }
@@ -113,7 +113,7 @@ function hearWorker(): void {
     serverStale = type === 'rn-sw-stale'
     void repaint()
   })
-  // A page that came from the copy had no script yet to hear so.
+  // Asks for the worker's state: the worker may have sent it before this page had a script to hear it.
   workers?.ready.then(
     ({ active }) => (workers.controller ?? active)?.postMessage({ type: 'rn-sw-status' }),
     () => {},

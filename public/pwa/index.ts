@@ -1,4 +1,4 @@
-// Makes the application one that installs and opens without signal, and says when a page is not what it seems.
+// Lets the application be installed and opened without signal, and starts the status bar.
 import { startBar } from './bar.ts'
 
 // Without a worker everything works but the opening without signal.

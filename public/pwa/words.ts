@@ -53,7 +53,7 @@ export const staleRemark: Remark = {
   text: 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
 }
 
-/** What a pass over the held work came to; nothing when it moved nothing. */
+/** What became of held work that was being sent; null when nothing was sent or refused. */
 export function sentRemark(sent: SentDetail, inWords: (sent: SentDetail) => string): Remark | null {
   if (sent.refused)
     return {

@@ -9,7 +9,7 @@ export function usDay(date: string): string {
   return `${month}/${day}/${year}`
 }
 
-/** The day that it was here at a moment: 3/6/2026. */
+/** The local day of a moment: 3/6/2026. */
 export const usDayAt = (instant: Date | string | number | null | undefined): string =>
   instant ? usDay(rnToday(instant)) : ''
 
@@ -17,20 +17,20 @@ export const usDayAt = (instant: Date | string | number | null | undefined): str
 export const usDate = (date: string | null | undefined): string =>
   date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : ''
 
-/** A day of these weeks: Fri, 09/25. */
+/** A day without its year: Fri, 09/25. */
 export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday, month: '2-digit', day: '2-digit' })
 
 /**
- * To the cent, half a cent up. Shifting the point in the text keeps 1.005 from becoming 1.00, and all its digits in sight make nothing of
- * the trace that sums leave: .1 and .2 less .3. Large figures have no cents, and print with an exponent.
+ * Rounds to the cent, half a cent up. Moving the point in the text keeps 1.005 from becoming 1.00, and `toFixed` drops the tiny rest that sums leave,
+ * such as 0.1 + 0.2 − 0.3. Very large figures have no cents, and print with an exponent.
  */
 export const toCents = (amount: number): number =>
   Math.abs(amount) < 1e15 ? Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`) : amount
 
 type Figure = number | string | null | undefined
 
-/** What is no number counts as nothing; .1 and .2 less .3 is nothing, too: a trace that is left over would pass for a sale. */
+/** Adds up; what is no number counts as 0. Rounded, because 0.1 + 0.2 − 0.3 leaves a tiny rest, which would pass for a sale. */
 export const sum = (figures: Figure[]): number =>
   Number(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0).toFixed(6))
 
@@ -39,7 +39,7 @@ export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[]
 
 const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' })
 
-/** -$1,234.50; nothing where there is no figure. Adding zero takes the sign off a nought. */
+/** -$1,234.50; empty without a figure. Adding 0 turns -0 into 0. */
 export const money = (amount: Figure): string =>
   amount === null || amount === undefined ? '' : dollars.format(toCents(Number(amount)) + 0)
 
@@ -48,7 +48,7 @@ const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 /** 1,234 or 1,234.5, whatever language the device speaks: beside dollars a point in place of the comma would be another figure. */
 export const digits = (figure: number): string => grouping.format(figure)
 
-/** To the thousandth, as the ledger keeps it: .3 counted where .1 and .2 are expected is no difference. */
+/** Rounds to the thousandth, as the stock on file is kept: 0.3 counted where 0.1 + 0.2 are expected is no difference. */
 export const exactly = (qty: number): number => Number(qty.toFixed(3))
 
 /** A quantity to the thousandth: 12, 0.5, 1.333; nothing where there is none. */

@@ -7,7 +7,7 @@ import { bring, copyOf, fromServer, latest, opening, type Version } from './vers
 /** The server did not answer when a page last opened; null until it is known. */
 let RN_STALE: boolean | null = null
 
-/** The question which version the server has, and the download of it, while they are under way: pages that open meanwhile share them. */
+/** The question which version the server has, and the download of it, while they are under way. Pages that open at the same time share them. */
 let asking: Promise<Version> | null = null
 let coming: Promise<void> | null = null
 
@@ -28,7 +28,7 @@ worker.addEventListener('message', event => {
   const type = event.data?.type
   if (type === 'rn-sw-status') event.source?.postMessage(state())
   if (type !== 'rn-sw-online') return
-  // What was asked before may hang on the line that was lost.
+  // An earlier question may still hang on the lost connection.
   asking = null
   event.waitUntil(ask().then(take))
 })
@@ -36,7 +36,7 @@ worker.addEventListener('message', event => {
 /** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
 const backendPath = /^\/(rest|auth|functions)\/v1\//
 
-/** These only lead on to a page, which asks the server itself. */
+/** These pages only lead on to another one, which asks the server itself. */
 const leadsOn = /^\/(index\.html|tracker\.html)?$/
 
 worker.addEventListener('fetch', event => {
@@ -60,24 +60,24 @@ async function ask(): Promise<Version | null> {
   }
 }
 
-/** Brings a version, one at a time. */
+/** Downloads a version, one at a time. */
 async function take(version: Version | null): Promise<void> {
   if (!version) return
   try {
     await (coming ??= bring(version))
     isFull = false
   } catch (error) {
-    // What else went wrong is done with the next page.
+    // After any other failure the next page that opens tries again.
     isFull = (error as Error).name === 'QuotaExceededError'
   } finally {
     coming = null
   }
 }
 
-/** How long the server may keep a page waiting that the device has. One long wait is enough. */
+/** How long a page that the device has waits for the server. After one wait in vain it is less. */
 const patience = () => (RN_STALE ? 1000 : 3000)
 
-/** On a good line a newer version is there by then; on a bad one the page opens as it was. */
+/** How long a page waits for a newer version. That is enough with a good signal; with a bad one the page opens as it was. */
 const moment = 2000
 
 const within = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
@@ -93,13 +93,13 @@ async function page(event: FileRequest): Promise<Response> {
   const isThere = await within(patience(), asked)
   if (!isThere) await tell(true)
   else if (!isUnderWay) await within(moment, taken)
-  // Without room for it, the newer version is only the server's to give.
+  // If the device has no room for the newer version, the page comes from the server.
   const copy = isFull && isThere ? undefined : await copyOf(request.url)
   if (copy) return copy
   try {
     return await fromServer(request)
   } catch (error) {
-    // Whoever opens a page that was never kept lands on one that explains itself.
+    // In place of a page that the device doesn't have, the home page opens. Its status bar says what is wrong.
     const other = (await copyOf(request.url)) ?? (await copyOf('app.html'))
     if (other) return other
     throw error
@@ -108,7 +108,7 @@ async function page(event: FileRequest): Promise<Response> {
 
 const file = async (request: Request): Promise<Response> => (await copyOf(request.url)) ?? fromServer(request)
 
-/** One message a change, not one a file. */
+/** Tells all pages whether the server answers, but only when that has changed. */
 async function tell(stale: boolean): Promise<void> {
   if (stale === RN_STALE) return
   RN_STALE = stale

@@ -1,5 +1,5 @@
-// The versions of the application on this device. Each is one set of files, and comes into use once all of them are here.
-// Files lie under the mark of their content: one that a new version leaves as it was is there already.
+// The versions of the application on this device. Each is one set of files, and comes into use once all of them are here. Files are kept under the
+// mark of their content, so one that a new version hasn't changed is there already.
 import { worker } from './scope.ts'
 
 export interface Version {
@@ -15,7 +15,7 @@ interface Kept extends Version {
 
 const RN_CACHE = 'runsheet-shell-v3'
 
-/** How long a line may be silent. Whoever waits for it holds one of the six connections that a browser has for saves, too. */
+/** How long a download may be silent. It holds one of the six connections that a browser has, and saves need those, too. */
 const silence = 15_000
 
 const store = () => caches.open(RN_CACHE)
@@ -25,7 +25,7 @@ const versions = async (): Promise<Kept[]> => (await (await store()).match('vers
 
 const note = async (kept: Kept[]) => (await store()).put('versions', new Response(JSON.stringify(kept)))
 
-/** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them so soon. */
+/** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
 export const opening = new Set<string>()
 
 const windows = async () => [
@@ -43,7 +43,7 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
   }
   heard()
   const answer = await fetch(file, { ...options, signal: line.signal })
-  // Files have no errors of their own: something in front of their server says that it is out.
+  // A file never answers with such an error: something in front of its server says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
   const parts = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
@@ -68,7 +68,7 @@ async function whole(name: string, mark = ''): Promise<Response> {
   return new Response(content, answer)
 }
 
-/** What the server has now. Its settings are no version's; they come along, so that no page waits for them. */
+/** The version that the server has now. The settings belong to no version; they are fetched along, so that no page waits for them. */
 export async function latest(): Promise<Version> {
   const [version, settings] = await Promise.all([whole('version.json'), whole('settings.js')])
   const { mark, files } = (await version.json()) as Version
@@ -89,7 +89,7 @@ export async function bring(version: Version): Promise<void> {
     }
   }
   try {
-    // A few at a time: the page that is open reads and saves meanwhile.
+    // A few at a time, because the page that is open also reads and saves.
     await Promise.all([fetchSome(), fetchSome(), fetchSome()])
   } finally {
     left.length = 0
@@ -110,14 +110,14 @@ async function tidy([inUse, ...older]: Kept[]): Promise<void> {
   await Promise.all(others.map(name => caches.delete(name)))
 }
 
-/** A page that has not changed is still the one that came with an older version, and names that one's files. */
+/** A page that hasn't changed may have come with an older version, and names that version's files. Here it gets the current mark. */
 async function namingFilesOf({ mark }: Version, page: Response): Promise<Response> {
   const text = await page.text()
   const before = /<!-- (\w+) -->\s*$/.exec(text)![1]!
   return new Response(text.replaceAll(before, mark), page)
 }
 
-/** The device's copy. A page is that of the version in use; what a page loads bears the mark of its own. */
+/** The device's copy of a file. A page comes from the version in use; the address of any other file names its own version. */
 export async function copyOf(address: string): Promise<Response | undefined> {
   const name = new URL(address, location.href).pathname.slice(1) || 'index.html'
   const version = (await versions()).find(({ files }) => files[name])

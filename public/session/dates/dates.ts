@@ -5,7 +5,7 @@ export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 
 
 /** The weekday that closes the week, 0 for Sunday; Friday until the distributor's own is loaded. */
 export let RN_WEEK_END = 5
-/** Why it could not be read: what is booked by the week may then land in a week that is none. */
+/** Why that day could not be read, or null. As long as it isn't known, work could be booked under a day that ends no week. */
 export let RN_WEEK_END_ERROR: string | null = 'not read yet'
 
 const two = (n: number) => String(n).padStart(2, '0')
@@ -39,7 +39,7 @@ function takeWeekEnd(day: Day, error: string | null = null): number {
   return RN_WEEK_END
 }
 
-/** How often a day was set: it is newer than an answer that was still on its way. */
+/** How often the day was set. An answer that was asked for before the last time is out of date. */
 let timesSet = 0
 
 /** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
@@ -72,7 +72,7 @@ export const rnWeekEndName = (): string => RN_DAYS[RN_WEEK_END]!
 /** Days since the last day that closed a week: 0 on such a day, 6 on the day before the next. */
 const sinceWeekEnd = (date: string): number => (rnMidday(date).getDay() - RN_WEEK_END + 7) % 7
 
-/** Back to the week ending just passed for the first days after it, else forward to the next. */
+/** The last week's end for the first `daysBack` days after it, otherwise the next one. */
 const bookedWithin = (date: string, daysBack: number): string => {
   const since = sinceWeekEnd(date)
   return rnAddDays(date, since <= daysBack ? -since : 7 - since)
@@ -84,7 +84,7 @@ export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date 
 export const rnSnapWeekEnd = (date: string): string =>
   date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
-/** So many days after a week's end still belong to it. */
+/** How many days after a week's end still belong to that week. */
 const LATE = 2
 
 /** The week that work of this day is booked under. */
@@ -94,10 +94,10 @@ export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, LATE)
 export const rnLateDays = (weekEndsOn: number): string[] =>
   Array.from({ length: LATE }, (_, i) => RN_DAYS[(weekEndsOn + 1 + i) % 7]!)
 
-/** What is written as the week of this day's work. While nobody knows which day closes it, that is none: then the database books it. */
+/** The week to save with this day's work. Null while the day that closes the weeks isn't known: then the database fills it in. */
 export const rnBookedWeek = (date = rnToday()): string | null => (RN_WEEK_END_ERROR ? null : rnPayWeek(date))
 
-/** The week that ends after today: whoever plans on its last day plans for the next one. */
+/** The next week's end after today: on the last day of a week people plan the next one. */
 export function rnNextWeekEnd(today = rnToday()): string {
   const end = rnPayWeek(today)
   return end > today ? end : rnAddDays(end, 7)
@@ -108,5 +108,5 @@ export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 /** The week that the check-in sheet opens on. */
 export const rnCheckinWeek = (from = rnToday()): string => bookedWithin(from, 3)
 
-/** How many weeks may lie between two calls, where that is offered at a press. */
+/** The numbers of weeks between two calls that buttons offer. */
 export const FREQ_STEPS = [1, 2, 3, 4, 6, 8, 12]

@@ -1,20 +1,20 @@
-// In which week something counts. Sales, payments, calls and payouts are filed under a week ending, which somebody may have typed a day off, and
-// which another day may have closed then: a week has what is filed up to three days after it, whichever day closes the weeks by now.
+// In which week something counts. Sales, payments, calls and payouts are filed under a week's end. Somebody may have typed that a day off, or the
+// weeks may have ended on another weekday then. So a week has everything that is filed up to three days after its end.
 import { rnAddDays } from './dates.ts'
 import type { CheckinPeriod } from './periods.ts'
 
-/** Weeks, oldest first. What was turned in before a period stays there. */
+/** Weeks, oldest first. `before`: the last week that was turned in before them; what counts there stays there. */
 export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 'start' | 'startKnown' | 'before'>>
 
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))
 
-/** The days under which it may be filed. */
+/** The first and the last day under which something in these weeks may be filed. */
 export const filedWithin = (weeks: Weeks): [from: string, to: string] => [
   firstDay(weeks),
   rnAddDays(weeks.list.at(-1)!, 3),
 ]
 
-/** Whether the sheet of that week has it, or one before. */
+/** Whether something that is filed under `filed` counts in this week or an earlier one. */
 export const isFiledBy = (filed: string, week: string): boolean => filed <= rnAddDays(week, 3)
 
 export function weekOf(weeks: Weeks, filed: string): string | undefined {
@@ -22,7 +22,7 @@ export function weekOf(weeks: Weeks, filed: string): string | undefined {
   return weeks.list.find(week => isFiledBy(filed, week))
 }
 
-/** What counts in these weeks, each with its own, and with the one that it is filed under. */
+/** The rows that count in these weeks. `week_ending` becomes the week in which a row counts, and `filed` is the one it was filed under. */
 export const inWeeks = <Found extends { week_ending: string | null }>(weeks: Weeks, rows: Found[]) =>
   rows.flatMap(row => {
     const filed = row.week_ending

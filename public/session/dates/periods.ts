@@ -21,16 +21,16 @@ export interface CheckinPeriod {
   list: string[]
   open: boolean
   startKnown: boolean
-  /** The close before it. */
+  /** The week ending of the sheet that was turned in before this period. */
   before?: string | undefined
 }
 
 /** The distributor's turned-in sheets; null until they were first read. */
 export let RN_SHEETS: SubmittedSheet[] | null = null
 export let RN_PERIODS_BEGAN: string | null = null
-/** When each territory's did, where the distributor has no day for them all. */
+/** When the periods of each territory began, if the distributor has no common day for that. */
 let began = new Map<string, string>()
-/** Those that were reopened, which cover the same days again. */
+/** Sheets that were turned in and reopened. Each covers the same days again. */
 let reopened: SubmittedSheet[] = []
 /** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
 export let RN_SHEETS_ERROR: string | null = null
@@ -84,7 +84,7 @@ const beganOn = (territoryId?: string | null): string | undefined =>
 
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
   const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
-  // Also what is no date, as an address may hold: there would be no end to the weeks before it.
+  // An address may hold something that is no date, and counting the weeks before that would never end.
   if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...alone }
   const closed = closes(territoryId)
   const close = closed.find(day => day >= weekEnding)
@@ -108,13 +108,13 @@ export interface SheetPeriod extends CheckinPeriod {
   later?: string
 }
 
-/** As it was turned in or, where it is open, since the last close. */
+/** A week's period as its sheet was turned in; if it is still open, since the last sheet that was turned in. */
 function turnedInFor(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
   if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
   const { end, start } = period
   const since = RN_SHEETS?.find(sheet => sheet.territory_id === territory && sheet.week_ending === end)?.covers_since
-  // A week between them that is turned in by itself takes along what is open before it.
+  // A week between `since` and `end` can be turned in by itself, and takes along the open weeks before it.
   if (!since || since === start || (week >= since && week < end)) return period
   return week < since
     ? { ...period, end: week, ...weeksOf(start, week), later: end }
@@ -122,9 +122,9 @@ function turnedInFor(week: string, territory: string): SheetPeriod {
 }
 
 /**
- * The period of a territory's sheet. A week before the first one belongs to none, and is turned in alone. A turned-in sheet keeps the days that
- * it was turned in for, whatever is reopened beneath it; and reopened, it covers them again: what was turned in by itself beneath it has left it
- * everything.
+ * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
+ * when an earlier sheet is reopened. When it is reopened itself, it covers all of them again, because sheets turned in by themselves within them have
+ * taken nothing from it.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = turnedInFor(week, territory)
@@ -138,7 +138,7 @@ export function periodOf(week: string, territory: string): SheetPeriod {
   return { ...period, before: closes(territory).findLast(day => day < since), ...weeksOf(since, end) }
 }
 
-/** The week ending to show next: the neighbouring close of any territory, else a week further. Another day may have closed the last one. */
+/** The week ending to show next: the nearest one that any territory has turned in, otherwise a week further, on the day that closes weeks now. */
 export function rnPeriodStep(date: string, dir: number): string {
   const closed = closes()
   return (
@@ -147,7 +147,7 @@ export function rnPeriodStep(date: string, dir: number): string {
   )
 }
 
-/** What stands before a period's end date. */
+/** The words before a period's end date. */
 export function rnPeriodLabel(period?: CheckinPeriod | null): string {
   if (!period) return 'Week ending'
   const words = period.weeks === 1 ? 'week ending' : `${period.weeks} weeks ending`

@@ -20,7 +20,7 @@ export function rnRepeatWords(notice: Repeating | null | undefined): string {
 export const daysFrom = (first: string, last: string): number =>
   Math.round((rnMidday(last).getTime() - rnMidday(first).getTime()) / 86_400_000)
 
-/** The later occurrences that could reach this day, by their first days. */
+/** The first days of those repetitions that could include this day. */
 function startsBefore(day: string, first: string, repeat: string): string[] {
   if (repeat !== 'monthly') {
     const step = repeat === 'weekly' ? 7 : 14

@@ -20,7 +20,7 @@ const fits = (date: string, weekEnding: string) => {
 
 const withYear = (date: string, year: number) => String(year).padStart(4, '0') + date.slice(4)
 
-/** Null when the pair is believable, else what is wrong and what it should read where that can be told. */
+/** Null when the two dates fit. Otherwise what is wrong, and the right dates where they can be told. */
 export function rnVisitDateCheck(date: Day, weekEnding: Day, today: string = rnToday()): VisitDateVerdict | null {
   if (!date) return null
   const latest = rnAddDays(today, 7)

@@ -1,10 +1,10 @@
-// A dialog that holds somebody's work, or a password that shows only once, is not left without a word.
+// Asks before somebody leaves a dialog with unsaved work, or with a password that is shown only once.
 import { $, rnConfirm } from '../../theme/index.ts'
 
 type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
 
-/** What stands in the boxes now is nobody's work: it was filled in, or has been written. Ticks are drawn as they are stored. */
+/** Takes what the boxes hold now as saved, so that only later changes count as work. Ticks need no mark: they are drawn as they are stored. */
 export function markClean(part: string): void {
   for (const box of boxesIn(part)) {
     if (!(box instanceof HTMLSelectElement)) box.defaultValue = box.value
@@ -12,7 +12,7 @@ export function markClean(part: string): void {
   }
 }
 
-/** Where no choice is marked as the one that was drawn, it was the first. */
+/** Whether another option is chosen than the one that was drawn: the marked one, or the first if none is marked. */
 const isChosen = ({ options, selectedIndex }: HTMLSelectElement) =>
   options.length > 0 &&
   selectedIndex !==
@@ -43,7 +43,7 @@ export const isNoted = (): Promise<boolean> =>
 export const mayForget = (part: string): true | Promise<boolean> =>
   !$(part).querySelector('[data-copy]')?.checkVisibility() || isNoted()
 
-/** For Escape and Back, which nobody presses to say that work may go, or that a password is noted. */
+/** For Escape and Back. Asks about the password and about unsaved work, because nobody presses these to say that either may go. */
 export function mayLeave(part: string): true | Promise<boolean> {
   const goes = mayForget(part)
   return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))

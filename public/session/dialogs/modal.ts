@@ -1,10 +1,10 @@
-// A page's own dialogs, which stand in its markup as `modal`.
+// A page's own dialogs, which are in its markup with the class `modal`.
 import { $, hideDialog, showDialog } from '../../theme/index.ts'
 import { markClean, mayLeave } from './leaving.ts'
 
 /**
- * Escape and Back press the button that leads out of it, and throw away nothing that was typed without a word. While the dialog is at work that
- * button is out of reach, and so are they.
+ * Opens a dialog. Escape and Back press its own button for leaving (`data-back`), and ask before anything typed is lost. While the dialog is saving,
+ * that button is disabled, and they do nothing.
  */
 export function openModal(id: string, first?: HTMLElement, may: typeof mayLeave = mayLeave): void {
   const dialog = $<HTMLDialogElement>(id)

@@ -16,9 +16,9 @@ export interface NoticeOptions {
   /** The territories to offer. */
   terrs: { id: string; name: string }[]
   groups?: ManagerGroup[]
-  /** The one to change; a new one without it. */
+  /** The notice to change; without it a new one is made. */
   notice?: Notice | null
-  /** The day that a new one is for, to begin with. */
+  /** The day that a new notice is for, unless somebody changes it. */
   date?: string | null
   /** For a sales manager, who posts for the own territories only. */
   mine?: boolean
@@ -93,7 +93,7 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
 export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
   const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
   const { notice, mine = false, groups = [] } = options
-  /** Made once: pressed again after an answer that was lost, the button finds the notice that it made. */
+  /** Made once, so that a second press after a lost answer finds the notice that the first one made. */
   const id = notice?.id ?? crypto.randomUUID()
   const dialog = openDialog<NoticeResult>('rnNotice', {
     title: notice ? 'Edit notice' : 'New notice',
@@ -115,7 +115,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     box.querySelector<HTMLElement>('.terrs')!.hidden = forAll()
   }
 
-  /** The row as it stands in the form, or what is wrong with it, and where. */
+  /** The row as it is typed into the form, or what is wrong with it, and in which box. */
   function read() {
     const ids = ticks.filter(({ checked }) => checked).map(({ value }) => value)
     const row = {

@@ -1,4 +1,4 @@
-// The frame that the shared dialogs stand in: one overlay a kind, made at its first use.
+// The frame of the shared dialogs. Each kind has one `dialog` element, made at its first use.
 import { markClean, mayDiscard } from './leaving.ts'
 import { draw, element, hideDialog, html, showDialog, type Markup } from '../../theme/index.ts'
 
@@ -7,14 +7,14 @@ interface Frame<Result> {
   content: Markup
   /** One of them is named `cancel`. */
   buttons: Markup
-  /** What it comes to when somebody leaves without more ado. */
+  /** The result when somebody just closes the dialog. */
   result: Result
 }
 
 export interface Dialog<Result> {
   overlay: HTMLElement
   box: HTMLElement
-  /** What comes of it when somebody leaves now. */
+  /** The result if the dialog is closed now. */
   result: Result
   /** A control by its name. */
   part: <E extends HTMLElement = HTMLInputElement>(name: string) => E
@@ -23,14 +23,14 @@ export interface Dialog<Result> {
   isOpen: () => boolean
   close: () => void
   closed: Promise<Result>
-  /** Writes. Meanwhile nothing can be pressed or typed, and nobody leaves: the answer belongs to what stands there. */
+  /** Runs a save. Until it is answered, nothing can be pressed, typed or closed, so that the answer fits what the dialog shows. */
   hold: <T>(write: () => PromiseLike<T>) => Promise<T>
 }
 
 /** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
 export const patience = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
-/** How each kind of dialog that is open makes way for the next. */
+/** For each kind of dialog that is open, the function that closes it. */
 const showing = new Map<string, () => void>()
 
 function makeOverlay(id: string): HTMLDialogElement {

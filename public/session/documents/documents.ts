@@ -8,13 +8,13 @@ export interface DocumentState {
   signed_at?: string | null
   signed_on_paper?: boolean | null
   delivered_at?: string | null
-  /** Lists leave it out: it is heavy. */
+  /** Missing in lists, because the image is large. */
   signature?: string | null
 }
 
 type Kind = string | null | undefined
 
-/** Heads a sheet, a title or a row. */
+/** A document's kind, for a heading or the start of a row. */
 export const rnKindLabel = (kind: Kind): string =>
   kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'Credit memo' : 'Invoice'
 
@@ -42,17 +42,17 @@ export const RN_UNSIGNED = ['draft', 'ordered', 'issued']
 /** A signature on the printed copy is one, too. */
 export const isInked = (doc: DocumentState): boolean => !!(doc.signature || doc.signed_at || doc.signed_on_paper)
 
-/** Signed or handed over: its lines stand. */
+/** Whether a document is signed or handed over, so that its lines no longer change. */
 export const isHanded = (doc: DocumentState): boolean => isInked(doc) || !!doc.delivered_at
 
 /** Signed and handed over, and not void. */
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
   !!doc && isInked(doc) && !!doc.delivered_at && !rnVoid(doc)
 
-/** The accounts that a territory keeps for itself, by kind: those that are still made. */
+/** The kinds of accounts that a territory keeps for itself, as far as new ones are still made. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
 
-/** A few for each territory, so they are read whole. */
+/** Reads all of these accounts: there are only a few for each territory. */
 export const rnInternalRead = (client: Client) =>
   rnFetchAll(
     () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),

@@ -1,7 +1,7 @@
 // What was drawn on a pad, as a PNG of four shades. It is packed in one plain way: a tenth of what browsers make of it, which counts on a weak
 // line, and simple enough for the database to read what is drawn.
 
-/** How long a repetition of the last byte can be said to be: from this length on, with so many bits for the rest. */
+/** The codes by which DEFLATE repeats the last byte: the shortest length of each, and how many bits it adds for longer ones. */
 const repeats = [
   ...Array.from({ length: 8 }, (_, i) => [i + 3, 0]),
   ...Array.from({ length: 20 }, (_, i) => {
@@ -11,7 +11,7 @@ const repeats = [
   [258, 0],
 ] as [number, number][]
 
-/** Bytes as runs, in the fixed code of the format. */
+/** Packs bytes with DEFLATE's fixed codes. Only runs of the same byte are shortened. */
 function pack(bytes: Uint8Array): number[] {
   const packed: number[] = []
   let bits = 0
@@ -78,7 +78,7 @@ function sumOf(bytes: Uint8Array): number {
   return b * 65536 + a
 }
 
-/** `opacity` says how much ink is on each point, row by row, from 0 to 255. The address of the image. */
+/** Makes the image, as a data address. `opacity`: how much ink is on each point, row by row, from 0 to 255. */
 export function inkImage(opacity: ArrayLike<number>, width: number, height: number): string {
   const row = 1 + Math.ceil(width / 4)
   const bytes = new Uint8Array(row * height)

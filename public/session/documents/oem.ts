@@ -1,4 +1,4 @@
-// What the manufacturer's parts are worth: their slips carry no prices, so the catalogue's of their day say it.
+// What OEM slips are worth. They carry no prices, so their parts are priced by the store's price list, as it was on the day of the slip.
 import { forIds, isLive, rnFetchAll, type Client, type Reading, type Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { sum } from '../figures.ts'
@@ -24,12 +24,12 @@ export interface Prices {
 
 export interface SlipValue {
   qty: number
-  /** At the distributor's own prices, and with the incentive on top. */
+  /** At the distributor's own prices; `gross` has the incentive on top. */
   net: number
   gross: number
   /** The lines that have no price. */
   blind: string[]
-  /** They may have one all the same: this login doesn't read the account's prices. */
+  /** Whether those lines may have a price after all: this login can't read the account's prices. */
   isHidden: boolean
 }
 
@@ -40,7 +40,7 @@ function priceOn(day: string, prices: readonly Price[] = []): Partial<Price> {
   return prices.find(({ effective_from, price }) => effective_from > day && price !== null) ?? {}
 }
 
-/** A price of nothing is a price. */
+/** What a slip is worth. A price of 0 is a price, too. */
 export function slipValue(
   { account_id: account, doc_date }: Pick<Slip, 'account_id' | 'doc_date'>,
   lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
@@ -75,7 +75,7 @@ const listsOf = (client: Client, accounts: string[]) =>
     ),
   )
 
-/** Those that were in force on this day or later. */
+/** The prices of these products that were in force on this day or later. */
 const pricesOf = (client: Client, lists: string[], products: string[], since: string) =>
   forIds(lists.length ? products : [], some =>
     rnFetchAll(
@@ -103,7 +103,7 @@ export const priceTable = (
   oemHidden: new Set(hidden),
 })
 
-/** Those of these lists that have no price at all for this login: its territories don't carry them. */
+/** The price lists on which this login finds no price at all, because its territories don't use them. */
 async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
   const answers = await Promise.all(
     lists.map(list => client.from('rn_price_list_items').select('id').eq('price_list_id', list).limit(1)),

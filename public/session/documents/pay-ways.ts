@@ -6,9 +6,9 @@ interface Words {
   word: string
   /** In the middle of a sentence. */
   spoken: string
-  /** What its reference is. */
+  /** The label of the box for its reference. */
   label: string
-  /** What is typed there. */
+  /** The hint in that box. */
   hint: string
 }
 
@@ -27,7 +27,7 @@ export type PayWay = keyof typeof PAY_WAYS
 /** How an account pays: with its paper, or later. */
 export type PayMethod = 'net30' | PayWay
 
-/** A page may be older than a way to pay. */
+/** The word for a way to pay. One that this page doesn't know, because it is older, goes by its own name. */
 export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
 
 /** What a select offers. */

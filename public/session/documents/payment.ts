@@ -12,12 +12,12 @@ export interface PaymentOptions {
   accountName?: string | null
   distributorId: string
   territoryId?: string | null
-  /** The profile of whoever records it. */
+  /** The profile of the person who records it. */
   receivedBy: string
   receivedByName?: string | null
   /** The week ending that it is handed in under. */
   week?: string | null
-  /** When it was handed over. */
+  /** When the money was handed over, as words: “on this call”. */
   from?: string
 }
 
@@ -34,8 +34,8 @@ type Payment = Row<'rn_payments'>
 const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
 
 /**
- * The id of a payment whose answer was lost: it may be on file. It outlives its form: until it is known to be, no other payment of this store
- * gets one of its own, and the money is not taken twice.
+ * The id of a payment whose answer was lost, so that it may be on file. The device keeps it after the form is closed: until somebody knows, the
+ * store's next payment uses the same id, and the money isn't recorded twice.
  */
 export const rnUnansweredPayment = (accountId: string): string | null => device.read(unanswered(accountId))
 
@@ -88,7 +88,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     reference.placeholder = method.value === 'check' ? 'check number, if a check' : hint
   }
 
-  /** It is on file, and the next one is another. */
+  /** Notes that the payment is on file. The next one gets an id of its own. */
   function landed(payment: Payment): void {
     device.remove(unanswered(accountId))
     id = crypto.randomUUID()
@@ -130,7 +130,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     const { payment } = answer
     landed(payment)
     if (!window.rnPaperHtml) return dialog.close()
-    // What was changed in the form after an answer was lost came too late.
+    // If an earlier try went through after all, what was changed in the form since then came too late.
     const early =
       Number(payment.amount) === sum
         ? ''
@@ -138,7 +138,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     await giveReceipt(dialog, window.rnPaperHtml, client, payment, options, early)
   }
 
-  /** The form is opened again after a payment without an answer: whoever does so wants to know what became of it. */
+  /** Finds out what became of an earlier payment without an answer, when somebody opens the form again. */
   async function lookForEarlier(): Promise<void> {
     const record = part<HTMLButtonElement>('record')
     record.disabled = true

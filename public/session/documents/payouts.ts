@@ -2,7 +2,7 @@
 import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
 import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 
-/** Each payment comes with its week. Without `ids` it is all that the login may see. */
+/** Reads payouts, each with the week in which it counts. `ids`: the stores; null for all that the login may see. */
 export async function readPaid(client: Client, weeks: Weeks, ids: string[] | null) {
   const [from, to] = filedWithin(weeks)
   const ask = () =>
@@ -11,7 +11,7 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
       .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
       .gte('rn_spiff_runs.week_ending', from)
       .lte('rn_spiff_runs.week_ending', to)
-  // By their runs, which are few in a week: by store or by id the database goes through all that was ever paid.
+  // Sorted by their runs, which are few in a week. Sorted by store or by id, the database would go through all that was ever paid.
   const answer = await (ids
     ? forIds(ids, some => rnFetchAll(() => ask().in('rn_spiff_runs.account_id', some), ['run_id', 'id']))
     : rnFetchAll(ask, ['run_id', 'id']))
@@ -22,7 +22,7 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
   return { ...answer, data }
 }
 
-/** A payment as a check-in sheet has it. Cash that was handed over after its week was turned in stands on the next one. */
+/** A payout as a check-in sheet has it. Cash that was handed over after its week was turned in is on the next sheet. */
 export interface SheetPayout {
   id: string
   account_id: string

@@ -7,7 +7,7 @@ import type { PaymentOptions, PaymentResult } from './payment.ts'
 
 type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
-/** The store keeps this paper: it has its head, or there is none yet. `early`: what is to be said of an earlier try. */
+/** Makes the receipt. The store keeps it, so there is none until its letterhead could be read. `early`: what to say of an earlier try. */
 export async function giveReceipt(
   dialog: Dialog<PaymentResult | null>,
   paper: PaperHtml,
@@ -53,7 +53,7 @@ export async function giveReceipt(
     { ...distributor.data, ...letterhead.data },
   )
   showPaid(dialog, html`<div class="rnPdf">${sheet}</div>`, early, 'Print receipt', () => {
-    // It stays until the dialog closes: the tablet lays the page out again while it prints, and never says that it is done.
+    // The class stays until the dialog closes: a tablet lays out the page again while it prints, and never says that it is done.
     document.body.classList.add('rnPrintSheet')
     window.print()
   })

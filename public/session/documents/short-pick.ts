@@ -25,7 +25,7 @@ interface Going {
   note: string | null
   /** Of what was in the box, how many come back. */
   back: number | null
-  /** A write of it got no answer, or met somebody else's: what was read of it says nothing any more. */
+  /** A save of the line got no answer, or met somebody else's change, so what was read of it no longer counts. */
   unsure: boolean
 }
 
@@ -63,7 +63,7 @@ function outcome(lines: Going[]): ShortPick {
 const names: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
 const telling: Telling = (field, stands) => standsNow(names[field] ?? 'the reason', stands)
 
-/** What a store has not taken is on its way back; what was never in the box still lies there. */
+/** How many pieces come back to the warehouse. What was never in the box is still there, and doesn't count. */
 function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): number | null {
   const more = comesBack || qty > before ? before - qty : 0
   return Math.max(0, (back ?? 0) + more) || null
@@ -72,7 +72,7 @@ function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): 
 const notKnown =
   'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
 
-/** Answers null when nothing was recorded. `isPulled`: as far as the screen knows. */
+/** Answers null when nothing was recorded. `isPulled`: whether the goods are already in the box, as far as the screen knows. */
 export async function rnShortPick(
   client: Client,
   invoiceId: string,
@@ -88,7 +88,7 @@ export async function rnShortPick(
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(goingOf)
-  // What stays behind may have been in the box. A login that sees no prices may not see the document itself.
+  // Whether the missing goods may have been in the box. `isPulled` counts, too: a login that sees no prices may not read the document itself.
   const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
 
   const dialog = openDialog<ShortPick | null>('rnShort', {
@@ -150,12 +150,12 @@ export async function rnShortPick(
     // Left as somebody else has recorded it.
     if (!data!.length) return null
     assign(going, { qty, note, back: isBoxed ? back : going.back })
-    // From here on there is news for the caller, even when something later fails and the person leaves it at that.
+    // Set after each line: the caller has to hear of it even if a later line fails and the person leaves.
     dialog.result = outcome(lines)
     return null
   }
 
-  /** Somebody leaves after an answer was lost: the caller hears what is on file. */
+  /** Reads what is on file, for the caller, when somebody leaves after an answer was lost. */
   async function found(): Promise<ShortPick | { error: string } | null> {
     const { data: now, status } = await read().abortSignal(patience())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
@@ -172,7 +172,7 @@ export async function rnShortPick(
     const { value, defaultValue } = box.querySelector<HTMLInputElement>('#rnShortWhy')!
     const why = value.trim() || null
     const isTyped = value !== defaultValue
-    // Lines may have gone short for different reasons: one that nobody typed takes the place of no other.
+    // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
     const noteOf = ({ note }: Going) => (isTyped ? why : (note ?? why))
     const changes: [Going, number][] = []
     for (const [i, going] of lines.entries()) {

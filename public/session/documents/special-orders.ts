@@ -45,7 +45,7 @@ export interface Raised {
 
 const text = (typed: string | null | undefined): string | null => typed?.trim() || null
 
-/** A part number that was scanned into the box is no quantity. */
+/** What to say of a quantity that must be a part number, scanned into the wrong box; null for any other. */
 const mistyped = (qty: number | string): string | null =>
   Number(qty) >= 1_000_000 ? `${qty} on one order? Check the quantity.` : null
 

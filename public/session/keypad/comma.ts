@@ -1,9 +1,9 @@
-// What is typed into number boxes. Browsers drop the comma without a word, and 12,50 would be 1250: here it is a decimal one, as long as it can be.
+// Commas in number boxes. Browsers drop them silently, and 12,50 would be 1250. Here a comma is a decimal point wherever it can be one.
 
 const isFigure = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.type === 'number' || target.dataset.rnKeypad !== undefined)
 
-/** 1,250 is a thousand and more, as it is printed here. */
+/** Turns a decimal comma into a point. The comma of 1,250 separates thousands, as in all figures shown here, and is dropped. */
 const withPoint = (text: string): string => {
   const figure = text.replace(/(?<=[1-9][\d,]*),(?=\d{3}(?!\d))/g, '')
   return figure.includes(',') ? figure.replaceAll('.', '').replace(',', '.') : figure
@@ -11,7 +11,7 @@ const withPoint = (text: string): string => {
 
 const edit = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
 
-/** Answers whether the box reads the point: in some languages it reads a comma by itself, and no point. */
+/** Types a figure with a point. Answers false if the box reads no point: in some languages it reads a comma by itself. */
 function write(box: HTMLInputElement, text: string): boolean {
   const figure = withPoint(text)
   // Without a digit behind it a point is no figure yet.
@@ -27,7 +27,7 @@ function write(box: HTMLInputElement, text: string): boolean {
 /** The box that was given a figure below 0 and takes none. */
 let refused: HTMLInputElement | null = null
 
-/** Without its sign it would be another figure: none of it lands, and the box says why. */
+/** Refuses a figure below 0. Without its sign it would be another one, so none of it is typed, and the box says why. */
 function refuse(box: HTMLInputElement): void {
   refused = box
   box.setCustomValidity('A figure here is 0 or more.')
@@ -40,19 +40,19 @@ function forget(): void {
 }
 
 export function setUpCommas(): void {
-  // Whoever does anything else begins anew.
+  // Anything else that somebody does ends the refusal.
   for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, forget, true)
   document.addEventListener('keydown', ({ key }) => key.length > 1 && forget(), true)
-  /** The box whose point was typed as a comma: three digits on, it was one of thousands. */
+  /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */
   let typed: HTMLInputElement | null = null
   document.addEventListener(
     'beforeinput',
     event => {
       const { target, data } = event
       if (!isFigure(target)) return
-      // 12e5 would be more than a million, and 12e a blank box.
+      // No letters: 12e5 would be more than a million, and 12e an empty box.
       if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
-      // The keypad has no sign there, either.
+      // No minus sign in a box that takes only 0 or more, as on the keypad.
       if ((target === refused && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
         event.preventDefault()
         return refuse(target)

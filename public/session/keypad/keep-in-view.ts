@@ -6,7 +6,7 @@ const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHi
 
 const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
-/** A heading that has its place in a list which shows whole: it goes along with the rows, whatever scrolls. */
+/** Whether a heading moves along with its rows. It does in a list that shows whole, because that list doesn't scroll by itself. */
 function goesAlong(heading: Element): boolean {
   let list = heading.closest('table')?.parentElement
   while (list && list !== document.body && getComputedStyle(list).overflowY === 'visible') list = list.parentElement
@@ -22,7 +22,7 @@ function clearZone(box: Element): { roof: number; floor: number } {
     const beside = place.right <= left || place.left >= right
     return place.height && place.top >= innerHeight * 0.35 && !beside && !bar.contains(box) && sticks(bar)
   })
-  // The page's own header covers nothing that lies over the page.
+  // The page's header doesn't cover a dialog, nor a card that fills the screen.
   const header = box.closest('.modal, .rnScreen') ? null : document.querySelector('body > header')
   const table = box.closest('table')
   const headings = [header, table?.tHead, table?.querySelector('th')]
@@ -48,7 +48,7 @@ export function rnKeepInView(box: Element | null | undefined): void {
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()
   const ahead = bottom + lead - floor
-  // Where there is no room for the next rows, its own shows.
+  // If there is no room for the next rows, at least the box's own row shows.
   const room = Math.max((row ?? box).getBoundingClientRect().top - roof, bottom - floor)
   scrollAround(box, ahead > 0 ? Math.min(ahead, room) : Math.min(0, top - roof))
 }

@@ -6,7 +6,7 @@ import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
 
 const RN_KEYPAD_KEY = 'rn.keypad'
-/** A tap on a button moves the focus at its press: the page must not jump before its release. */
+/** How long the keypad stays after its box loses the focus: a tap on a button takes it at once, and the page must not jump before the tap ends. */
 const HIDE_HOLD = 350
 
 const keys: [key: string, shown?: string][] = [
@@ -31,14 +31,14 @@ const keys: [key: string, shown?: string][] = [
 let pad: HTMLElement | null = null
 /** The box that the keys type into; none once the keypad is on its way out. */
 let cur: HTMLInputElement | null = null
-/** The next key starts the number anew. */
+/** Whether the next key starts a new number. */
 let fresh = false
 /** The value that the page has last heard of by a `change`. */
 let start = ''
-/** The value as typed so far, whatever the page makes of it meanwhile. */
+/** What was typed so far, even if the page has changed the value in the box. */
 let buf = ''
 let hideTimer: number | undefined
-/** When a key last moved the focus about. */
+/** When a key that moves the focus was last pressed. */
 let navKeyAt = -Infinity
 
 function rnKeypadWanted(): boolean {
@@ -73,7 +73,7 @@ function makePad(): HTMLElement {
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     if (key) press(key)
   })
-  // A tablet that is turned has the keys in another height.
+  // On a tablet that is turned the keypad has another height.
   addEventListener('resize', () => {
     if (!cur) return
     makeRoom()
@@ -118,7 +118,7 @@ function hide(later = false): void {
   document.documentElement.classList.remove('rnKeying')
 }
 
-/** The browser fires no `change` for a value that a script has set. */
+/** Fires `change`, because the browser doesn't do so for a value that a script has set. */
 function commit(): void {
   const box = cur
   if (!box || box.value === start) return
@@ -128,7 +128,7 @@ function commit(): void {
   if (cur === box) start = buf = box.value
 }
 
-/** Answers false when the page does something else with the key. */
+/** Sends a key to the page. Answers false when the page does something else with it. */
 const keydown = (key: string): boolean =>
   !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 
@@ -170,13 +170,13 @@ function type(box: HTMLInputElement, key: string): void {
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
   buf = typeKey(key, buf, fresh || (selected && key !== SIGN))
   fresh = false
-  // What stood there stays selected unless told otherwise, and the next key would replace it.
+  // Puts the caret at the end. Otherwise the value would stay selected, and the next key would replace it.
   if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
   box.value = buf
   box.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** The finger that pressed Done lifts over whatever lay under the keypad, and may tap there once more. */
+/** Ignores the next click. The finger that pressed Done is now over what was under the keypad, and may tap that, too. */
 function eatNextClick(): void {
   const eat = (event: Event) => {
     event.preventDefault()
@@ -209,7 +209,7 @@ export function setUpKeypad(): void {
     },
     true,
   )
-  // A hardware keyboard types past the keypad, and has its changes told by the browser.
+  // What a hardware keyboard types doesn't go through the keypad, and the browser itself fires `change` for it.
   document.addEventListener(
     'input',
     event => {
@@ -229,7 +229,7 @@ export function setUpKeypad(): void {
   // On the window, and so after whatever the page itself does with a click.
   addEventListener('click', ({ target }) => {
     if (hideTimer) hide()
-    // The tap that gave the focus left a caret. Whoever taps a number wants to replace it.
+    // The tap has only put a caret into the number. People who tap one want to replace it, so it is selected.
     if (isClaimed(target) && target === document.activeElement && target.value) target.select()
   })
 
@@ -245,11 +245,11 @@ export function setUpKeypad(): void {
 }
 
 export const rnKeypad = {
-  /** Takes the boxes under `root`, and answers how many; again after every redraw. */
+  /** Opens the keypad for the boxes under `root` from now on, and answers how many there are. Call it again after every redraw. */
   claim,
   hide,
   wanted: rnKeypadWanted,
-  /** This device's own wish; it holds from the next claim on. */
+  /** Turns the keypad on or off on this device, from the next `claim` on. */
   set on(wanted: boolean) {
     device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off')
   },

@@ -3,7 +3,7 @@
 export const ERASE = '⌫'
 export const SIGN = '±'
 
-/** `replaces`: the key starts the number anew instead of editing it. */
+/** `replaces`: the key starts a new number instead of editing the old one. */
 export function typeKey(key: string, text: string, replaces: boolean): string {
   if (key === SIGN) return replaces ? '-' : text.startsWith('-') ? text.slice(1) : `-${text}`
   if (key === ERASE) return replaces ? '' : text.slice(0, -1)

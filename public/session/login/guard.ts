@@ -1,4 +1,4 @@
-// Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
+// Watches who is signed in while a page is open. The same person carries on; for anybody else the page is loaded again.
 import type { Session } from '@supabase/supabase-js'
 import { RN_DATA, rnKeepStorage, rnProbe, type Client, type Row } from '../../data/index.ts'
 import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'
@@ -26,7 +26,7 @@ function storedEmail(): string | undefined {
   return typeof email === 'string' ? email : undefined
 }
 
-/** Whose login this page knew last: the client takes a refused one off the device before it says so. */
+/** The e-mail to fill into the sign-in form. It is kept here because the client deletes a refused login from the device before it says so. */
 let lastEmail = storedEmail()
 
 const part = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
@@ -40,7 +40,7 @@ const timedOutUnseen =
 
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
-  // Without signal the client reports no session, too, for one that has only run out. Its session query knows better.
+  // Without signal the client also reports no session when the login has only expired. `getSession` knows better.
   const lookAgain = (why: string) =>
     void client.auth.getSession().then(({ data }) => {
       if (!data.session) showLogin(why)
@@ -50,9 +50,9 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
     if (event === 'SIGNED_OUT' && signingOut) return
     if (event === 'SIGNED_OUT') showLogin(timedOut)
     else if (session) {
-      // Whoever signed in again in another tab is asked for nothing here.
+      // Somebody who has signed in again in another tab doesn't have to do so here.
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
-      // A page that was never drawn has nothing to carry on with: it begins anew.
+      // A page that was never drawn has nothing to carry on with, so it is loaded again.
       const begins = event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isUp(part('login'))
       void arrived(session.user.id).then(() => {
         if (begins && !leaving) location.reload()
@@ -65,7 +65,7 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
   return { showLogin, hideLogin }
 }
 
-/** This page makes way for somebody else's. */
+/** Whether the page is about to be loaded again, because somebody else has signed in. */
 let leaving = false
 
 async function arrived(id: string): Promise<void> {
@@ -74,9 +74,9 @@ async function arrived(id: string): Promise<void> {
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
   leaving = rnSessionSwapped(seen, id) && !recovering
   if (!leaving) RN_SEEN_UID = id
-  // What somebody else has read must not be served to this person. Only then is it theirs: a page may be closed in between.
+  // Copies that somebody else has read must not be shown to this person. They go before the new login is noted: the page may be closed in between.
   if (seen !== id) await RN_DATA.forget(leaving)
-  // An old name that cannot be replaced would look like a swap at every load: better none at all.
+  // If the device can't note the new login, the old one is deleted: it would look like another person at every load.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
   if (!leaving || rnSessionSwapped(device.read('rn.lastUid'), id)) return
   const query = new URLSearchParams(location.search)
@@ -116,7 +116,7 @@ function hideLogin(): void {
   }
 }
 
-/** The signed-in person's profile: at once from the device when it is theirs, with the real read behind it. */
+/** The signed-in person's profile: at once from the device if it has theirs, and then read again behind that. */
 export async function rnProfile(client: Client, session: Session) {
   const read = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
   const copy = parsed<Profile>(device.read('rn.me'))
@@ -165,14 +165,14 @@ export async function rnSignIn(
   return null
 }
 
-/** The home page is on its way: nobody is asked to carry on here. */
+/** Whether somebody is signing out. The home page opens next, so nobody is asked to sign in here. */
 let signingOut = false
-// Ahead of the page's own listeners: whoever has said yes is not asked once more.
+// Runs before the page's own listeners, so that somebody who has agreed to leave isn't asked again.
 globalThis.addEventListener?.('beforeunload', event => {
   if (signingOut) event.stopImmediatePropagation()
 })
 
-/** The browser asks only when the page goes: by then nobody is signed in, and whoever stays can't save any more. */
+/** Asks about unsaved work before signing out. The browser would ask only as the page closes, when nobody is signed in any more to save it. */
 const mayLeave = async (): Promise<boolean> =>
   dispatchEvent(new Event('beforeunload', { cancelable: true })) ||
   rnConfirm('Sign out without saving?\n\nWhat you typed on this page is not saved.', {
@@ -181,7 +181,7 @@ const mayLeave = async (): Promise<boolean> =>
     danger: true,
   })
 
-/** Without signal nobody gets in again, and the day's work is over. */
+/** Asks before somebody signs out without signal, because they couldn't sign in again. */
 async function mayGetIn(): Promise<boolean> {
   if (!RN_DATA.wasOffline) await rnProbe()
   return (

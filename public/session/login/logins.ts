@@ -59,7 +59,7 @@ export function suggestPw(): string {
 export const pwCopyHtml = (password: string): Markup =>
   html`<b class="mono pw">${password}</b> <button type="button" class="btn sm" data-copy="${password}">Copy</button>`
 
-/** For a message line or a panel: its Copy buttons, however often they are redrawn. */
+/** Makes the Copy buttons within `host` work, however often they are redrawn. */
 export function wireCopy(host: HTMLElement): void {
   host.addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('[data-copy]')

@@ -1,4 +1,4 @@
-// A link by which somebody chooses a new password. Messengers open links to show what is behind them: only the press on the page spends it.
+// A link by which somebody chooses a new password. Messengers open links for a preview, so only the press on the page uses it up.
 import type { Session, User } from '@supabase/supabase-js'
 import { rnLeashedFetch, type Client } from '../../data/index.ts'
 import { tab } from '../../theme/index.ts'
@@ -6,7 +6,7 @@ import { noSignal } from '../figures.ts'
 
 const linkKey = 'rn.resetLink'
 
-/** What a reset link brings waits in this tab. It signs nobody in before they have chosen a password, and a reload asks for one again. */
+/** Moves a reset link from the address into this tab. It signs nobody in before they have chosen a password, which a reload asks for again. */
 function takeResetLink(): URLSearchParams | null {
   if (!globalThis.location) return null
   const { hash, pathname, search } = location
@@ -28,7 +28,7 @@ interface Said {
   msg?: string
 }
 
-/** Answers what the service said, or the sentence why it didn't. */
+/** Asks the sign-in service. Answers what it said, or a sentence that tells why it didn't. */
 async function ask<Answer>(method: string, path: string, body?: Record<string, unknown>): Promise<Answer | string> {
   const { url, key } = window.RN_BACKEND
   const headers = new Headers({ apikey: key, 'content-type': 'application/json' })
@@ -44,7 +44,7 @@ async function ask<Answer>(method: string, path: string, body?: Record<string, u
   }
 }
 
-/** What the link is exchanged for takes its place: a password that is refused can be chosen again. */
+/** Exchanges the link for a login and keeps that in its place, so that somebody whose password is refused can choose another. */
 async function spend(): Promise<string | null> {
   if (link!.has('access_token')) return null
   const session = await ask<Session>('POST', 'verify', { type: 'recovery', token_hash: link!.get('token_hash') })

@@ -7,10 +7,10 @@ import { openDialog } from '../dialogs/overlay.ts'
 
 export interface MailOptions {
   title?: string
-  /** The line under it. */
+  /** The line under the title. */
   sub?: string
   to: { label?: string | null; detail?: string | null; email?: string | null; checked?: boolean }[]
-  /** What stands there when nobody has an address. */
+  /** What to say when nobody has an address. */
   none?: string
   note?: string
   subject: string
@@ -23,7 +23,7 @@ export interface MailOptions {
 
 const touched = () => matchMedia('(pointer: coarse)').matches
 
-/** A mail program of its own, beside the browser: the PDF goes there as a download. */
+/** Whether mail is written in a program beside the browser, as on a computer. The PDF gets there only as a download. */
 export const rnMailDesk = (): boolean => !window.RNShareBridge?.emailPdf && !(touched() && 'share' in navigator)
 
 const draftHint =
@@ -34,14 +34,14 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 
-/** Whether the share sheet took it; what fails otherwise than by the person's own choice goes another way. */
+/** Whether the share sheet took the PDF. After `false` it goes another way; `dismissed` is the person's own choice. */
 async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'asked' | 'dismissed'> {
   try {
     await navigator.share({ files: [file], title: subject, text })
     return true
   } catch (error) {
     const name = error instanceof DOMException && error.name
-    // A second press finds the sheet of the first on its way.
+    // On a second press the share sheet of the first one is still opening.
     return name === 'InvalidStateError' ? 'asked' : name === 'AbortError' && 'dismissed'
   }
 }
@@ -89,7 +89,7 @@ export function rnMailDialog({
   overlay.classList.add('noprint')
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
 
-  /** The message is out of our hands. */
+  /** Says what became of the message, and counts it as saved: it was copied or handed over, or the person copies it by hand. */
   const handed = (words: Markup | string) => {
     say(words)
     markClean('rnMail')
@@ -123,7 +123,7 @@ export function rnMailDialog({
     }
   }
 
-  /** By the button pressed last, perhaps while the other one still waits for the PDF. */
+  /** Whether the draft was asked for last: the other button may have been pressed while the PDF was being made. */
   let asDraft = false
 
   async function send(wanted: boolean): Promise<void> {
@@ -157,7 +157,7 @@ export function rnMailDialog({
     try {
       taken = window.RNShareBridge!.emailPdf(to, subject, text, file.name, await encoded(file))
     } catch {
-      // As good as a no.
+      // Counts as a no.
     }
     if (taken) handed('Handed to your mail app with the PDF attached — press Send there.')
     else say('Could not hand the PDF to your mail app.')

@@ -26,7 +26,7 @@ export function rnPushView(extra: View): void {
   if (url !== location.pathname + location.search) history.pushState({}, '', url)
 }
 
-/** To append to a link that has a query: the way back to where the person stands now. */
+/** The way back to the page that is open now, to append to a link that has a query. */
 export const rnReturnHere = (): string =>
   `&from=${encodeURIComponent(location.pathname.replace(/^\//, '') + location.search + location.hash)}`
 
@@ -49,7 +49,7 @@ export const rnReturnUrl = (): string | null => rnReturnAddress(rnParam('from') 
 /** Leaves for another page; the message is shown there, so that no write goes unacknowledged. */
 export function rnReturnTo(url: string, message?: string): void {
   if (message) tab.write(arrivalKey, message)
-  // A dialog that has just closed takes its history entry along: that way would break off this one.
+  // A dialog that has just closed still goes back one step in the history, and that would cancel this change of page.
   void rnBackLayerLeft().then(() => location.assign(url))
 }
 

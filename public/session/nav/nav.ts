@@ -15,7 +15,7 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
   const bar = document.querySelector('nav')
   if (!bar) return
   const tabs = rnTabs(role, territory, homeTerritory)
-  // Warehouse people stand in the warehouse wherever they are, but for the help page.
+  // Logins of the warehouse have only two tabs: on every page but Help the first one is lit.
   const page = tabs.length === 2 && active !== 'help.html' ? 'warehouse.html' : active
   draw(
     bar,
@@ -65,7 +65,7 @@ export function rnPickTerritory(
   return panel
 }
 
-/** The territories a login may be offered, told by the stores it can read; every login reads all territories' names. */
+/** The territories to offer to a login: those whose stores it can read. Their names alone don't tell, because every login reads all of them. */
 export async function rnMyTerritories<T extends Territory>(
   client: Client,
   territories: T[] | PromiseLike<T[]>,

@@ -1,9 +1,9 @@
-// Which tabs a login has, and what each carries.
+// Which tabs a login has, and where each leads.
 import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 
 interface Tab {
   label: string
-  /** Whose tab it is. It may lead to the organisation's view of the same. */
+  /** The page whose tab it is. The tab may lead to the organization's view of the same things instead. */
   of: string
   page: string
   query: string
@@ -13,12 +13,11 @@ type Id = string | null | undefined
 
 export const withTerritory = (id: Id) => (id ? `?t=${encodeURIComponent(id)}` : '')
 
-/** The tabs of a login, with what each carries. */
 export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
   const bare = (label: string, page: string) => ({ label, of: page, page, query: '' })
   if (role === 'warehouse_manager' || role === 'driver')
     return [bare('Warehouse', 'warehouse.html'), bare('Help', 'help.html')]
-  // Above every territory and at home in none: the organisation's own views stand in for the territory's pages.
+  // A login above all territories, without one of its own, gets the organization's views in place of a territory's pages.
   const above = rnLevel(role) === 'distributor' && !homeTerritory
   const t = above ? '' : withTerritory(territory || homeTerritory)
   const tab = (label: string, page: string, view?: string) =>

@@ -42,7 +42,7 @@ export function rnUndoPending(): UndoOffer | null {
   return null
 }
 
-/** Whether the step may be taken back. Asking spends the offer. */
+/** Whether the step may be taken back. Asking uses the offer up. */
 export function rnUndoTake(token: string | null | undefined): boolean {
   const offer = rnUndoPending()
   tab.remove(RN_UNDO_KEY)
@@ -56,10 +56,10 @@ function showPending(): void {
   else removeBar()
 }
 
-/** The bar of the page just left goes on here. */
+/** Shows the bar that the page before has left, if its time isn't over. */
 export function setUpUndo(): void {
   showPending()
-  // A page that the browser brings back as it was left may still wear the bar of an offer that is spent.
+  // A page that the browser brings back as it was left may still show an offer that is used up.
   addEventListener('pageshow', event => {
     if (event.persisted) showPending()
   })

@@ -13,7 +13,7 @@ export const exactPart = (written: Written): string =>
 /** The same without its leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
-/** As the database keys it: without any white space. Of two products that differ by nothing else no written number would mean either. */
+/** The key that the database uses: without any white space. Two products that differ by nothing else could not be told apart. */
 export const partKey = (written: Written): string => exactPart(written).replace(/\s+/g, '')
 
 interface Spelled {
@@ -38,7 +38,7 @@ export function partLayers<Product extends Spelled>(products: Product[]): PartLa
       loose.set(key, holder === undefined || holder?.part_no === product.part_no ? product : null)
     }
   }
-  // Blank spells nothing.
+  // An empty text names no product.
   exact.delete('')
   loose.delete('')
   return { exact, loose }
@@ -78,19 +78,19 @@ export async function rnLoadCanon(client: Client): Promise<CanonRow[]> {
   return rows.length ? take(rows) : rows
 }
 
-/** The same from what this device has of it, if it has all. Whoever takes that renews it once there is time. */
+/** Loads the catalogue from the device's copy, if that is complete. The caller renews it later (`rnRenewCanon`). */
 export async function rnCanonOfDevice(client: Client): Promise<boolean> {
   if (RN_CANON_ROWS) return true
   const rows = await readCatalogue(
     client,
     async page => (await rnFallback(rnKeyFor(page, 'rn_products'))) as Page | null,
   )
-  // Somebody may have read it meanwhile.
+  // The catalogue may have come from the backend by now.
   if (rows.length && !RN_CANON_ROWS) take(rows)
   return !!RN_CANON_ROWS
 }
 
-/** Reads it anew. Answers whether it has changed, or null where it could not be read. */
+/** Reads the catalogue again. Answers whether it has changed; null when it could not be read. */
 export async function rnRenewCanon(client: Client): Promise<boolean | null> {
   const rows = await readCatalogue(client)
   if (!rows.length) return null

@@ -3,7 +3,7 @@ import { html, type Markup } from '../../theme/index.ts'
 
 type Figure = number | string | null | undefined
 
-/** What a quantity would be a case further up (1) or down (-1), or at the boundary on the way there; null where nothing is to be offered. */
+/** The next quantity in whole cases, up (1) or down (-1); null when there is none to offer. */
 export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number | null {
   const size = Number(caseQty)
   if (!(size > 0)) return null
@@ -15,7 +15,7 @@ export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number |
   return next < 0 ? null : next
 }
 
-/** The buttons, or nothing. With `glow` the near boundary stands out, but never the one at nothing. */
+/** The buttons, or nothing. `glow`: the nearer quantity is highlighted if it is close, but never 0. */
 export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
   const size = Number(caseQty)
   const from = Number(qty) || 0

@@ -24,7 +24,8 @@ const upper = (found: Iterable<RegExpMatchArray>) =>
 export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
   const text = (raw ?? '').trim()
   const [start = '', all] = countInFront.exec(text) ?? []
-  // A single product often repeats a name out of its own description. That of an assembly, whose number begins with zeros, lists parts.
+  // "Contains" of a single product often repeats names from its description: these are no parts. That of an assembly, whose number begins with zeros,
+  // does list parts.
   const own = new Set(pn.trim().startsWith('00') ? [] : upper((desc ?? '').matchAll(parts)).map(({ part }) => part))
   return upper(text.slice(start.length).matchAll(parts))
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
@@ -40,7 +41,7 @@ export function byKit<R extends { parent_id: string }>(rows: R[]): Map<string, R
   return kits
 }
 
-/** What stands under "Contains": the sheet's own words, or the contents themselves where somebody has changed those since. */
+/** The text for "Contains": the workbook's own words, or the contents themselves if somebody has changed those since. */
 export function containsOf(
   { part_no, description, contains_raw }: Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>,
   rows: KitRow[],
@@ -55,8 +56,8 @@ export function containsOf(
 }
 
 /**
- * How the rows on file become others: those that differ are written onto their places, then those go whose places are left over.
- * In this order a break leaves too much, never nothing; and what somebody else has added since stays.
+ * What to write and to delete so that the rows on file become the wanted ones. Rows that differ are written over those at the same position, then the
+ * surplus ones are deleted. If that is interrupted, a kit has too many parts, never none. What somebody else has added since stays.
  */
 export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(
   onFile: OnFile[],

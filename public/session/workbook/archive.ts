@@ -1,5 +1,5 @@
-// Zip archives, as workbooks are. The platform unpacks them, and each entry is held against its checksum: the spreadsheet library takes
-// whatever a damaged file still gives, and on some never comes to an end.
+// Unpacks zip archives, which workbooks are, and checks every entry. The spreadsheet library would read whatever a damaged file still has, and with
+// some files it never ends.
 
 /** What an archive may hold once it is unpacked; a small file can hold any amount. */
 const mostUnpacked = 200e6

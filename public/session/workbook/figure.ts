@@ -1,5 +1,5 @@
-// The one reader of numbers in files. A cell says a number, or nothing, or it can't be read: taken for one of the others, that would end a
-// price or empty a week.
+// Reads numbers in files. A cell has a number, or nothing, or something that can't be read. If that were taken for nothing, it would end a price or
+// empty a week.
 import { counted } from '../../theme/words.ts'
 import { UNANSWERED, type Cell } from './workbook.ts'
 
@@ -12,7 +12,7 @@ export const textIn = (cell: Cell | undefined): string => (isBroken(cell) ? '' :
 
 const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
 
-/** What stands in a cell, to tell people which one is meant. */
+/** A cell's content in words, so that people know which one is meant. */
 export function writtenIn(cell: Cell | undefined): string {
   if (!isBroken(cell)) return textIn(cell)
   if (!(cell instanceof Date)) return cell.error
@@ -21,7 +21,7 @@ export function writtenIn(cell: Cell | undefined): string {
 
 const isPlain = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
 
-/** `unread` is told what stands there, and says what becomes of it. */
+/** The number in a cell; null for a blank one. What can't be read is passed to `unread`, whose answer is returned. */
 export function figureIn<Other>(cell: Cell | undefined, unread: (written: string) => Other): number | null | Other {
   const written = writtenIn(cell)
   if (!written) return null
@@ -33,7 +33,7 @@ export type Unit = 'money' | 'wage' | 'hours' | 'pieces' | 'gallons' | 'quarts' 
 
 const [gallons, quarts] = [/^gal(lon)?s?$/, /^(qt|quart)s?$/]
 
-/** What may stand behind a figure, and how much it is in the unit of its column. */
+/** The units that may follow a figure, and how much each is in the unit of the column. */
 const words: Record<Unit, [word: RegExp, worth: number][]> = {
   money: [[/^(usd|dollars?|ea|each)$/, 1]],
   wage: [[/^(usd|dollars?)?((\/|per|an)(h|hr|hour))?$/, 1]],
@@ -54,9 +54,9 @@ const words: Record<Unit, [word: RegExp, worth: number][]> = {
 }
 
 /**
- * The same cell without what a figure wears where people write it by hand: a money sign, a unit behind it, commas and blanks. A unit counts: half
- * an hour is no 30 hours, and a case no piece. Half the world writes 3,75 for 3.75, and 1,234 may be either. What has two meanings, or another
- * unit than its column can have, stays as it is, and can't be read.
+ * A cell's figure without what people write around it by hand: a dollar sign, a unit, commas and blanks. The unit counts: 30 minutes aren't 30 hours,
+ * and a case isn't a piece. 3,75 means 3.75 to half the world, and 1,234 may be either. A figure with two meanings, or with a unit that its column
+ * can't have, stays as it is, and can't be read.
  */
 export function undressed(cell: Cell | undefined, unit: Unit): Cell | undefined {
   const [, minus, money, figure, word = ''] =

@@ -14,7 +14,7 @@ export const isPayoutAccount = (written: string): boolean => /^\d+$/.test(plain(
 /** A ZIP with the zero that a spreadsheet takes from it. */
 export const wholeZip = (written: string): string => written.replace(/^\d{4}$/, '0$&')
 
-/** Whether the row that is called so adds up others. */
+/** Whether a row with this name adds up other rows. */
 export const isTotal = (written: string): boolean => /^(grand |sub-?)?(total|average|avg|sum)s?\b\D*$/i.test(written)
 
 /** Whether somebody has put a remark where a number belongs: "closed", "n/a". */

@@ -2,8 +2,8 @@
 import { html, type Markup } from '../../theme/index.ts'
 
 /**
- * A text for one cell of a spreadsheet that it is pasted into: on one line, and no formula. A name like `=IMPORTDATA(…)` could send off what
- * stands beside it, such as account numbers. Figures keep their sign.
+ * A text for one cell of a spreadsheet that it is pasted into: on one line, and no formula. A name like `=IMPORTDATA(…)` could send off the cells
+ * beside it, such as account numbers. Figures keep their sign.
  */
 function asCell(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
@@ -19,7 +19,7 @@ export interface Pasted {
 export const plainOf = (rows: Pasted[][]): string =>
   rows.map(cells => cells.map(({ text }) => asCell(text)).join('\t')).join('\n')
 
-/** One mark for each of the two families of spreadsheets. */
+/** Marks a cell as text. Each of the two attributes is for one family of spreadsheets. */
 const asWritten = html` sdnum="1033;0;@" style="mso-number-format:'\\@'"`
 
 export function tableOf(rows: Pasted[][]): Markup {
@@ -27,7 +27,7 @@ export function tableOf(rows: Pasted[][]): Markup {
   return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
 }
 
-/** Answers which way it went; null where there is nothing to copy. Safari takes only what the press itself hands over, read or not. */
+/** Copies rows, and answers in which form; null for none. Safari accepts only what is given during the press itself, so it gets a promise. */
 export async function toClipboard(reading: Promise<Pasted[][] | null>): Promise<'table' | 'plain' | null> {
   const flavour = (type: string, contentOf: (rows: Pasted[][]) => string) => ({
     [type]: reading.then(rows =>

@@ -77,7 +77,7 @@ export const UNANSWERED = 'a formula without its answer'
 const unanswered =
   /<((?:\w+:)?)c(\s[^<>]*)>\s*<\1f(?:\s[^<>]*)?(?:\/>|>[^<]*<\/\1f>)\s*(<\1v(?:\s[^<>]*)?(?:\/>|><\/\1v>)\s*)?<\/\1c>/g
 
-/** Some programs leave the answers of their formulas to whoever opens the file. To the library such a cell is blank, and a blank ends prices. */
+/** Marks formulas that were saved without their answer, as some programs do. The library takes such a cell for blank, and a blank ends a price. */
 function markUnanswered(content: Uint8Array): Uint8Array {
   const text = new TextDecoder().decode(content)
   const marked = text.replace(unanswered, (cell, prefix: string, tag: string, answer?: string) =>
@@ -111,15 +111,15 @@ function countAsUsual(sheet: WorkSheet): void {
   }
 }
 
-/** The letters of a date or a time, without what only stands beside it. */
+/** A cell's number format without the text in it, so that the letters left are those of a date or a time. */
 const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
 
-/** Some programs write their errors as numbers down there. */
+/** Some programs write errors as numbers, all of them below this one. */
 const errors = -2_146_820_000
 
 /**
- * A tab's cells as they are, counted from its first row and column; blank cells are null. Columns without dates, of part numbers or money, and
- * the words for errors need a workbook that was opened with `dressed`.
+ * A tab's cells as they are, counted from its first row and column; blank cells are null. `isDateless`: columns that hold no dates, such as part
+ * numbers or money. These, and the words for errors, need a workbook that was opened with `dressed`.
  */
 export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
@@ -131,13 +131,13 @@ export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
 }
 
-/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. The workbook was opened with `dressed`. */
+/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `dressed`. */
 export function textsOf(sheet: WorkSheet): string[][] {
   const textOf = (cell: CellObject | undefined) => (!cell || cell.t === 'e' ? '' : (cell.w ?? String(cell.v ?? '')))
   return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))
 }
 
-/** Has each cell tell how it is shown. */
+/** Has the library also read each cell's text, as it is shown. */
 export const dressed: ParsingOptions = { cellText: true }
 
 /**
@@ -153,8 +153,8 @@ export const hasLostDigits = (value: number): boolean =>
 const isShortened = /^\s*\d(\.\d+)?E\+(1[1-9]|[2-9]\d)\s*$/i
 
 /**
- * What somebody typed, as the cell shows it, where the spreadsheet took it for a number: what names a part, an account or a place is that.
- * Leading zeros and hyphens are its own, a percentage is no amount, and what became a date or lost its digits can't be read.
+ * What somebody typed into a cell, where the spreadsheet took the name of a part, an account or a place for a number. Leading zeros and hyphens
+ * are kept, and a percentage stays text. A cell that the spreadsheet turned into a date, or whose last digits it dropped, no longer tells the name.
  */
 function typedIn(cell: CellObject): Cell {
   const { t, v, w = '' } = cell
@@ -186,7 +186,7 @@ const plainName = (name: string) => name.replace(/[:\\/?*[\]]/g, ' ').trim()
 /** A name as the format allows it. */
 export const sheetNameOf = (name: string): string => within(plainName(name), 31) || 'Sheet'
 
-/** Each given once, whatever its capitals. */
+/** Valid names for tabs, each of them only once, whatever its capitals. */
 function sheetNames(names: string[]): string[] {
   // Excel keeps this name to itself.
   const used = new Set(['history'])
@@ -220,7 +220,7 @@ export async function saveWorkbook(fileName: string, sheets: NewSheet[]): Promis
   )
 }
 
-/** The library has no words for panes. */
+/** Keeps the first row and column in view, which the library can't do. */
 function freeze(entry: { content: Uint8Array; size: number }): void {
   const panes = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>'
   const text = new TextDecoder()
