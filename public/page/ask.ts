@@ -1,4 +1,4 @@
-// One question with several answers. Going back is always one of them. The page's markup holds the part `ask`.
+// A dialog that asks one question with several answers; going back is always one of them. The page's markup includes `parts/ask.html`.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, element, html, type Markup } from '../theme/index.ts'
 
@@ -6,11 +6,11 @@ export interface Choice<Answer extends string> {
   answer: Answer
   words: string
   cls?: 'go' | 'danger'
-  /** What it does costs somebody work, though it does not say so in red. */
+  /** The answer costs somebody work although its button isn't red, so the focus doesn't begin on it. */
   costs?: boolean
 }
 
-/** Null when the person goes back. */
+/** Asks, and answers what the person chose; null when they go back. */
 export function askChoice<Answer extends string>(
   title: string,
   body: Markup,
@@ -32,7 +32,7 @@ export function askChoice<Answer extends string>(
     const leave = element(html`<button type="button" class="btn" data-back>${back}</button>`)
     leave.addEventListener('click', () => settle(null))
     $('askBtns').replaceChildren(leave, ...buttons)
-    // The first answer that loses nothing; going back never does.
+    // The focus begins on the first answer that loses nothing, or else on the button that goes back.
     openModal('mAsk', buttons[choices.findIndex(({ cls, costs }) => cls !== 'danger' && !costs)] ?? leave)
   })
 }

@@ -1,4 +1,4 @@
-// Something that is carried over the page with a mouse, a pen or a finger.
+// Dragging something over the page with a mouse, a pen or a finger.
 
 export interface Point {
   x: number
@@ -6,27 +6,27 @@ export interface Point {
 }
 
 interface Way {
-  /** What scrolls along, besides the page, when the pointer comes near its edge. */
+  /** Elements that scroll, as the page does, when the pointer comes near their edges. */
   along?: Element[]
-  /** Once a frame at most, when the pointer has moved, or the page under it. */
+  /** Called once a frame at most, when the pointer has moved or the page has scrolled under it. */
   over: (at: Point) => void
-  /** The pointer was lifted, after a last `over`, or the browser took it for something else. */
+  /** Called at the end. `isDropped`: the pointer was lifted, after a last `over`; false when the browser has taken it for something else. */
   end: (isDropped: boolean) => void
 }
 
 /** How near to an edge a pointer scrolls, in pixels. */
 const EDGE = 60
 
-/** A point that the pointer pulls behind itself: it tells which way that goes. */
+/** A coordinate that trails the pointer's by up to `EDGE` pixels: the difference tells which way the pointer has moved. */
 const pulled = (behind: number, at: number) => Math.max(at - EDGE, Math.min(at + EDGE, behind))
 
-/** Pixels for a frame of so many milliseconds: more, the nearer. Where something is picked up at an edge, it has to move towards it. */
+/** Pixels to scroll in `ms` milliseconds: more, the nearer the edge is. None until the pointer has moved toward it, since a drag may begin there. */
 function pace(at: number, behind: number, low: number, high: number, ms: number): number {
   const depth = at < behind - 10 ? Math.min(0, at - low - EDGE) : at > behind + 10 ? Math.max(0, at - high + EDGE) : 0
   return (Math.max(-EDGE, Math.min(EDGE, depth)) * ms) / 64
 }
 
-/** What of the window is not covered by a header that stays in place. */
+/** The part of the window that no sticky header covers. */
 export function openWindow(): DOMRect {
   const head = parseFloat(document.documentElement.style.getPropertyValue('--head')) || 0
   return new DOMRect(0, head, innerWidth, innerHeight - head)
@@ -80,7 +80,7 @@ export function carry(start: PointerEvent, { along = [], over, end }: Way): void
   try {
     ;(start.target as Element).setPointerCapture(start.pointerId)
   } catch {
-    // A pointer that has gone already is followed no further.
+    // Browsers refuse this for a pointer that is up already.
   }
   listen('pointermove', () => {
     behind = { x: pulled(behind.x, at.x), y: pulled(behind.y, at.y) }

@@ -1,9 +1,9 @@
-// Who shows a part of the page's record draws it anew when it has changed; whoever changed it need not know them.
+// Redraws what shows a part of the page's record when that part changes. The code that changes it needn't know who shows it.
 
 export interface Changes<What extends string> {
-  /** Draws at every change of any of these, in the order in which cards have said so. */
+  /** Calls `draw` whenever one of these parts changes. What registered first is drawn first. */
   whenChanged: (what: What[], draw: () => unknown) => void
-  /** Comes back when everybody has drawn. */
+  /** Says that these parts have changed. Resolves when everything that shows them is drawn. */
   changed: (...what: What[]) => Promise<void>
 }
 

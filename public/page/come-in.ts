@@ -19,10 +19,10 @@ import { noAccess, startLater } from './start.ts'
 
 type Role = string | null | undefined
 
-/** Somebody who works at a store. */
+/** Whether the person works at a store. */
 export const isOfStore = (role: Role): boolean => ['manager', 'advisor', 'parts'].includes(role ?? '')
 
-/** People of a store have one page, their history. Answers whether this login was led there. */
+/** People who work at a store have one page, `history.html`. Answers whether this person was sent there. */
 export function isLedToStore(role: Role): boolean {
   if (!isOfStore(role)) return false
   location.replace('history.html')
@@ -31,7 +31,7 @@ export function isLedToStore(role: Role): boolean {
 
 export const yourLogin = (role: Role): Markup => html`Your login is <b>${role ?? 'unknown'}</b>.`
 
-/** Answers whether this login goes on here; else it is led on, or reads why not. */
+/** Whether this login may use a page for reps. If not, it is sent to its store's page, or `words` say why. */
 export function isForReps(role: Role, words: Markup | string): boolean {
   if (isLedToStore(role)) return false
   if (rnCanWork(role)) return true
@@ -39,7 +39,7 @@ export function isForReps(role: Role, words: Markup | string): boolean {
   return false
 }
 
-/** The stores that a territory calls on. */
+/** A territory's stores, without those that are retired. */
 export const readStores = (territory: string) =>
   rnFetchAll(
     () =>
@@ -49,11 +49,11 @@ export const readStores = (territory: string) =>
 
 export const readTerritories = () => client.from('territories').select('id, name').order('name')
 
-/** The one that is in use. */
+/** The warehouse that is in use. */
 export const readWarehouse = () =>
   client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
 
-/** Who oversees which territory beside their own, by now or before. */
+/** Who covers which territory besides their own, now or earlier. */
 export const readCoverage = () =>
   rnFetchAll(() =>
     client
@@ -63,7 +63,7 @@ export const readCoverage = () =>
       .lte('starts_on', rnToday()),
   )
 
-/** Everybody reads the names of all territories, but of what is in them only those that they cover: to anybody else a full one looks empty. */
+/** Whether only others cover this territory. Its name is open to everybody, but not what is in it: without this check a full one would look empty. */
 export async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false
   const [every, covered] = await Promise.all([
@@ -77,7 +77,7 @@ export async function isOthers(territory: string, { id, role, territory_id }: Pa
   return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
 }
 
-/** `done`: what is done there by somebody else. */
+/** Says that others cover this territory. `done`: what they do there, for instance "its calls are planned". */
 export const notYours = (name: string, done: string, page: string): void =>
   noAccess(
     html`<p>Territory ${name} is not one of yours: ${done} by whoever covers it.</p>
@@ -85,20 +85,20 @@ export const notYours = (name: string, done: string, page: string): void =>
     'Not your territory',
   )
 
-/** Why a login is asked for its territory. */
+/** Why a person is asked to pick a territory. */
 export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
   wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
 
 interface Asked {
-  /** The page's own file, to which a choice leads back. */
+  /** The page's own file, which opens again with the territory that was picked. */
   page: string
   /** Completes "… — pick one to work in." */
   what: string
-  /** Says that nobody can tell yet, where the page has a place of its own for it. */
+  /** Says that the territories could not be read, on a page that has its own place for such a message. */
   unread?: (why: string) => void
 }
 
-/** The tabs, and the territory that is wanted; null where the person is asked which one, or has to wait. */
+/** Draws the tabs, and answers the wanted territory. Null when the person is asked to pick one, or when the territories could not be read. */
 export async function settleTerritory(
   { role, territory_id }: Partial<Profile>,
   wanted: string | null | undefined,
@@ -116,21 +116,21 @@ export async function settleTerritory(
   return territory
 }
 
-/** What a page reports on that shows one territory or all of them. */
+/** What a page covers that shows either one territory or all of them. */
 interface Scope {
   TERRS: Territory[]
-  /** Those that this login works. */
+  /** The territories that this login works. */
   MYTERRS: Territory[]
-  /** Nobody's while the page shows every territory. */
+  /** Null while the page shows every territory. */
   TERR: Territory | null
   ORG: boolean
 }
 
-/** How a page calls all that it shows of them: somebody may work only some. */
+/** The words for all territories that a page shows: some people work only some of them. */
 export const scopeWords = ({ TERRS, MYTERRS }: Pick<Scope, 'TERRS' | 'MYTERRS'>): string =>
   MYTERRS.length < TERRS.length ? 'your territories' : 'every territory'
 
-/** For pages that show those above the territories all of them. Null where the person is asked which one, or has to wait. */
+/** As `settleTerritory`, but people at the distributor's level get all territories. Null when the person is asked to pick one, or has to wait. */
 export async function settleScope(
   { role, territory_id, distributor_id }: Partial<Profile>,
   wanted: string | null | undefined,
@@ -160,7 +160,9 @@ export async function settleScope(
   return null
 }
 
-/** Who works a single territory is asked nothing, and "back" does not lead to the question either. */
+/**
+ * The only territory, or null. Somebody with just one isn't asked, and its id joins the address, so that Back doesn't lead to the question either.
+ */
 function onlyOne([only, ...others]: Territory[]): Territory | null {
   if (!only || others.length) return null
   history.replaceState(history.state, '', rnViewUrl({ t: only.id }))

@@ -5,14 +5,14 @@ import { holdFocus } from './focus.ts'
 
 export type Tone = 'bad' | 'ok' | 'busy'
 
-/** Writes a message line: bad news unless it says otherwise. */
+/** Writes a message line, as an error unless `tone` says otherwise. */
 export function tell(line: string | HTMLElement, message: Markup | string, tone: Tone = 'bad'): void {
   const host = typeof line === 'string' ? $(line) : line
   host.className = tone === 'bad' ? 'msg' : `msg ${tone}`
   draw(host, html`${message}`)
 }
 
-/** Writes a sum under a long sheet, with the words after it: for one, or for many. */
+/** Writes a sum, and into the text after it the words for one or for many. */
 export function tellSum(id: string, sum: number, one: string, many = `${one}s`): void {
   $(id).textContent = tidy(sum)
   $(id).nextSibling!.textContent = ` ${Math.abs(sum) === 1 ? one : many}`
@@ -21,7 +21,7 @@ export function tellSum(id: string, sum: number, one: string, many = `${one}s`):
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
 export const typedIn = (id: string): string => boxOf(id).value.trim()
 
-/** What a box says; null when that is no figure. Blank is not zero. */
+/** The number in a box; null when it is blank or no number. Blank is not zero. */
 export function numberIn(text: string): number | null {
   const figure = text.trim() === '' ? NaN : Number(text)
   return Number.isFinite(figure) ? figure : null
@@ -33,7 +33,7 @@ export function enterPresses(box: string, button: string): void {
   })
 }
 
-/** Acts on a date that was chosen. Typed sign by sign it is another one after each of them, and only the last one counts. */
+/** Calls `act` when a date was chosen. While a date is typed, each key makes another one of it, so `act` waits for a pause. */
 export function whenDated(id: string, act: () => unknown): void {
   let isTyping = false
   let pause: number | undefined
@@ -52,10 +52,7 @@ export function whenDated(id: string, act: () => unknown): void {
   })
 }
 
-/**
- * These controls are out of reach while something is under way. One that is disabled loses the focus: it gets it back, unless somebody has
- * gone on elsewhere.
- */
+/** Disables these controls while `work` runs. One that loses the focus by that gets it back, unless the person has gone on elsewhere. */
 export async function whileOff<T>(
   controls: Iterable<HTMLButtonElement | HTMLInputElement>,
   work: () => PromiseLike<T>,
@@ -71,7 +68,7 @@ export async function whileOff<T>(
   }
 }
 
-/** A button is out of reach, and says what it does, while its request is out. */
+/** Disables a button while its request runs. `doing`: what the button says meanwhile, for instance "Saving…". */
 export async function pressed<T>(id: string, doing: string | null, work: () => PromiseLike<T>): Promise<T> {
   const button = $<HTMLButtonElement>(id)
   const label = button.textContent
@@ -81,11 +78,11 @@ export async function pressed<T>(id: string, doing: string | null, work: () => P
   })
 }
 
-/** Nothing else in a dialog can be pressed while it works: the answer belongs to what stands there now. */
+/** Disables all buttons of a dialog while `work` runs: the answer belongs to what the dialog shows now. */
 export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
   whileOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)
 
-/** A dialog at work takes no key either: what is written is what stands there. */
+/** As `working`, but nothing can be typed in the dialog either: what it shows is what is being saved. */
 export async function still<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
   const goOn = holdFocus()
@@ -98,7 +95,7 @@ export async function still<T>(dialog: string, work: () => PromiseLike<T>): Prom
   }
 }
 
-/** While an act runs its view is out of reach: the answer belongs to what stands there now. */
+/** Makes a view inert while an act runs: the answer belongs to what the view shows now. */
 export async function acting<T>(view: string, work: () => Promise<T>): Promise<T> {
   const goOn = holdFocus()
   $(view).inert = true

@@ -1,16 +1,16 @@
-// What is done to a document wherever somebody has it in hand, and how its signature is put into words.
+// What several pages do with a document: write its purchase order, print it, and put its signature into words.
 import { amendRow, isHeard, isUnsure, standsNow } from '../data/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { refusal } from './written.ts'
 
-/** Whoever works no store writes to a delivery through the view that they read it by: the document itself says what it is worth. */
+/** The view through which drivers and the warehouse read and write a delivery. The document itself would tell them what it is worth. */
 export const DELIVERY = 'rn_delivery_queue' as 'rn_invoices'
 
-/** Whether a purchase order of this document was sent and nobody knows whether it landed: then what its box says is to be written, whatever that is. */
+/** Whether a purchase order number was sent for this document and had no answer. The box then has to be saved again, whatever it says. */
 export const isPoOpen = (id: string, on: 'rn_invoices' = 'rn_invoices'): boolean => isUnsure(on, { id }, 'customer_po')
 
-/** Answers why the customer's purchase order is not on file; null when it is. `known` is the one that was. */
+/** Saves the customer's purchase order number. Answers why it is not on file, or null. `known`: the number that was there before. */
 export async function writePo(
   id: string,
   customer_po: string | null,
@@ -20,24 +20,24 @@ export async function writePo(
   const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
   const save = () => amendRow(client, on, row, (_, stands) => standsNow('it', stands))
   const answer = await save()
-  // It may have landed all the same, and the line be back.
+  // Without an answer it is sent once more: it may have been saved after all, and the connection may be back.
   return refusal(isHeard(answer) ? answer : await save())
 }
 
-/** Prints what shows. The printer needs no signal, so the record of it is not waited for long. */
+/** Prints the page. That works without signal, so the note of it (`printed_at`) is not waited for long. */
 export async function printDocument(id: string, on: 'rn_invoices' = 'rn_invoices'): Promise<void> {
   const stamp = client.from(on).update({ printed_at: new Date().toISOString() }).eq('id', id)
   await Promise.race([stamp, new Promise(done => setTimeout(done, 2000))])
   window.print()
 }
 
-/** Each machine becomes a row of the store's own, and of so many the database takes none. Answers what there is to say. */
+/** A warning where a line has more than 500 machines, else "". Each machine becomes a row of its own, and the database refuses so many. */
 export function mistypedMachines(machines: { qty: number }[]): string {
   const most = Math.floor(Math.max(0, ...machines.map(({ qty }) => Number(qty))))
   return most > 500 ? `${most} machines on one line? Check the quantity.` : ''
 }
 
-/** In what somebody reads before the last step: it is not there, and that keeps nobody. */
+/** Marks what a document lacks, for somebody about to complete it. They may go on all the same. */
 export const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
 
 export function signedBy({

@@ -1,11 +1,11 @@
-// An area that takes files: let go over it, or chosen after a press.
+// An area that takes files: dropped onto it, or chosen after a click.
 
-/** What programs and systems leave among people's files. */
+/** Hidden files and lock files, which programs leave among people's own. */
 const isNobodys = ({ name }: { name: string }) => /^(\.|~\$)/.test(name)
 
 const inside = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> => {
   const reader = folder.createReader()
-  // A folder tells its entries in lots, and an empty one ends them.
+  // The browser lists a folder in batches; an empty batch is the end.
   const rest = async (): Promise<FileSystemEntry[]> => {
     const some = await new Promise<FileSystemEntry[]>((done, failed) => reader.readEntries(done, failed))
     return some.length ? [...some, ...(await rest())] : []
@@ -15,7 +15,7 @@ const inside = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> =>
 
 const folders = new WeakMap<File, string[]>()
 
-/** What the folders are called that a file was dropped in, the innermost first. */
+/** The names of the folders that a file was dropped in, the innermost first. */
 export const foldersOf = (file: File): string[] => folders.get(file) ?? []
 
 async function filesIn(entry: FileSystemEntry, around: string[] = []): Promise<File[]> {
@@ -29,9 +29,9 @@ async function filesIn(entry: FileSystemEntry, around: string[] = []): Promise<F
   return (await Promise.all(entries.map(one => filesIn(one, [entry.name, ...around])))).flat()
 }
 
-/** Folders stand for what is in them. */
+/** The files that were dropped, with those in dropped folders. */
 async function dropped({ items, files }: DataTransfer): Promise<File[]> {
-  // They are told only while the event lasts.
+  // The browser tells the entries only during the event, so they are read before anything is waited for.
   const entries = [...items].flatMap(item => item.webkitGetAsEntry() ?? [])
   if (!entries.some(({ isDirectory }) => isDirectory)) return [...files]
   return (await Promise.all(entries.map(entry => filesIn(entry)))).flat()
@@ -43,7 +43,7 @@ export function takesFiles(area: HTMLElement, picker: HTMLInputElement, take: (f
   }
   const isOver = (event: Event) => area.contains(event.target as Node)
   area.addEventListener('click', () => {
-    // The same file may be chosen again.
+    // Emptied, because the browser reports no change when the same file is chosen again.
     picker.value = ''
     picker.click()
   })

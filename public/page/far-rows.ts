@@ -1,10 +1,10 @@
-// Of a long list the browser keeps three windows' worth of rows ready, and looks at all their boxes again for every key that is typed. What is
-// clipped away it leaves out; it keeps its place, and whoever steps into it, searches it or prints it finds it.
+// Clips the rows of a long list that are far from the window. Browsers keep about three windows' worth of rows ready, and look at all their boxes
+// again at every key; clipped rows they leave out. Such a row keeps its place, and Tab, search and printing still find it.
 
-/** So many rows more on either side of what shows, for a finger that scrolls. */
+/** How many rows above and below the visible ones are not clipped, for a finger that scrolls. */
 const spare = 8
 
-/** Watches rows that were just drawn. A list that is drawn anew is watched anew. */
+/** Call it with the new rows each time the list was drawn. */
 export function clipFarRows(rows: HTMLElement[]): void {
   const inSight = new Set<Element>()
   const watcher = new IntersectionObserver(entries => {
@@ -12,7 +12,7 @@ export function clipFarRows(rows: HTMLElement[]): void {
       if (isIntersecting) inSight.add(target)
       else inSight.delete(target)
     }
-    // After a jump none of those that are not clipped shows: then all of them are asked.
+    // After a jump in the list none of the watched rows is visible: then all rows are shown and watched again.
     const first = inSight.size ? rows.findIndex(row => inSight.has(row)) : 0
     const last = inSight.size ? rows.findLastIndex(row => inSight.has(row)) : rows.length
     for (const [i, row] of rows.entries()) {

@@ -1,9 +1,10 @@
-// Whoever works by keys never starts again at the top of the page, nor on a button that they have not gone to: the next key would press it.
+// Keeps the keyboard's place when an act takes the focus away. Otherwise the next Tab would start at the top of the page, or the next key would press
+// a button that nobody has gone to.
 
 const heading = () =>
   [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
 
-/** What has been hidden or disabled still counts as focused until the next frame. */
+/** Whether nothing usable has the focus. An element that was just hidden or disabled still counts as focused until the next frame. */
 function isNowhere(): boolean {
   const holder = document.activeElement
   return (
@@ -11,7 +12,7 @@ function isNowhere(): boolean {
   )
 }
 
-/** Headings and rows are no stops of their own, but the keyboard goes on from there. */
+/** Focuses a heading or a row. Tab doesn't stop at these, but it goes on from there. */
 function goOnAt(place: Element | null | undefined, focusVisible?: boolean): void {
   if (!(place instanceof HTMLElement)) return
   if (!place.hasAttribute('tabindex')) place.tabIndex = -1
@@ -19,14 +20,14 @@ function goOnAt(place: Element | null | undefined, focusVisible?: boolean): void
 }
 
 /**
- * Called before an act. Answers what gives a lost focus back after it: to whoever had it, else to the row that has taken the place of
- * theirs, else to the heading.
+ * Call it before an act. Answers a function for after the act, which gives a lost focus back: to the element that had it, else to the row that is now
+ * in the place of its row, else to the heading.
  */
 export function holdFocus(last: Element | null = document.activeElement): () => void {
   const row = last?.closest('tr, li')
   const list = row?.parentElement
   const place = row && list ? [...list.children].indexOf(row) : 0
-  // Left to itself, the browser may forget that it was a key.
+  // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.
   const focusVisible = last?.matches(':focus-visible') || undefined
   return () => {
     if (isNowhere() && last instanceof HTMLElement) last.focus({ preventScroll: true, focusVisible })

@@ -2,15 +2,15 @@
 import { html, type Markup } from '../theme/index.ts'
 
 export interface Fold {
-  /** Tells it from the table's other headings, also after another drawing. */
+  /** Identifies the heading within its table, also after a redraw. */
   key: string
   label: string
-  /** What it comes to, behind the label. */
+  /** What the rows come to, written behind the label. */
   note: string
-  /** What in it waits for somebody. */
+  /** What among the rows still waits for somebody. */
   waits?: string | false
   columns: number
-  /** How far in it stands. */
+  /** How far the heading is indented. */
   depth?: number
 }
 
@@ -20,7 +20,7 @@ export const foldHead = ({ key, label, note, waits, columns, depth }: Fold, isOp
   html`<tr class="group click" data-group="${key}"><td colspan="${columns}">
     <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span>${waits && html`<span class="gold"> · ${waits}</span>`}</button></td></tr>`
 
-/** Notes in `open` which headings of this table are open, and lets `turned` show it. */
+/** Keeps in `open` the keys of the open headings. `turned` shows or hides the rows of a heading that was clicked. */
 export function wireFolds(body: HTMLElement, open: Set<string>, turned: (key: string, isOpen: boolean) => void): void {
   body.addEventListener('click', ({ target }) => {
     const heading = (target as Element).closest<HTMLElement>('[data-group]')

@@ -5,23 +5,26 @@ import { client } from './client.ts'
 import { pressed } from './controls.ts'
 import { refusal } from './written.ts'
 
-/** A box for a tick holds a yes or a no, every other control text. */
+/** A checkbox holds true or false, every other control text. */
 type Value = string | boolean
 
-/** What each control read when it was last filled. */
+/** What each control held when it was last filled or saved, by form and name. */
 const stood = new Map<string, Value>()
 
-/** For radio buttons it is the whole group. */
+/** The control of this name; for radio buttons the whole group. */
 const control = (form: string, name: string) => $<HTMLFormElement>(form).elements.namedItem(name) as HTMLInputElement
 
 const reads = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
 
-/** A control that reads otherwise than it was filled holds somebody's work, and keeps it. */
+/** Fills these controls, except for those that somebody has changed since they were last filled. */
 export function fill(form: string, values: Record<string, Value>, whenFilled?: () => void): void {
   for (const [name, value] of Object.entries(values)) fillAsOne(form, { [name]: value }, whenFilled)
 }
 
-/** Fills all of these controls or none: together they say one thing. Whoever is in one is about to type there, so it waits until they have left. */
+/**
+ * Fills all of these controls or none, because together they say one thing. While one of them has the focus, somebody is about to type there, so
+ * filling waits until they leave it.
+ */
 export function fillAsOne(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
   const boxes = Object.entries(values).map(([name, value]) => {
     const place = `${form} ${name}`
@@ -31,7 +34,7 @@ export function fillAsOne(form: string, values: Record<string, Value>, whenFille
   if (filled.some(({ box, before }) => reads(box) !== before)) return
   const inUse = filled.find(({ box }) => box === document.activeElement)?.box
   if (inUse && boxes.some(({ box, value }) => reads(box) !== value)) {
-    // What was read later takes the place of this, and so does what was written meanwhile.
+    // If the form was filled again or saved meanwhile, these values are outdated.
     inUse.onblur = () => {
       inUse.onblur = null
       if (boxes.every(({ place, before }) => stood.get(place) === before)) fillAsOne(form, values, whenFilled)
@@ -46,17 +49,17 @@ export function fillAsOne(form: string, values: Record<string, Value>, whenFille
   whenFilled()
 }
 
-/** Something else takes these controls: whatever they read gives way to what they are filled with next. */
+/** Gives up what was typed in these controls: they are about to show something else, and the next filling replaces whatever they hold. */
 export function forget(form: string, names: string[]): void {
   for (const name of names) stood.delete(`${form} ${name}`)
 }
 
-/** This was written, so the next reading may replace it. What was typed meanwhile it may not. */
+/** Notes that these values were saved, so the next filling may replace them. What was typed after the save stays. */
 export function settle(form: string, written: Record<string, Value>): void {
   for (const [name, value] of Object.entries(written)) stood.set(`${form} ${name}`, value)
 }
 
-/** This was sent, and nothing says whether it landed: whatever these controls read next counts as changed. */
+/** Notes that these values were sent and had no answer: whatever the controls hold now counts as changed, so the next save sends it again. */
 export function doubt(form: string, sent: Record<string, Value>): void {
   for (const [name, value] of Object.entries(sent)) {
     const place = `${form} ${name}`
@@ -64,11 +67,11 @@ export function doubt(form: string, sent: Record<string, Value>): void {
   }
 }
 
-/** What these controls read when they were last filled or written. */
+/** What these controls held when they were last filled or saved. */
 export const filledWith = (form: string, names: string[]): Record<string, Value> =>
   Object.fromEntries(names.map(name => [name, stood.get(`${form} ${name}`) ?? '']))
 
-/** A column as its control is called. */
+/** What people call a column: the label of its control. */
 export function called(form: string, column: string): string {
   const box = $<HTMLFormElement>(form).elements.namedItem(column) as HTMLInputElement | null
   const label = box?.labels?.[0]
@@ -82,18 +85,18 @@ export function called(form: string, column: string): string {
 
 interface Saved<Name extends keyof Tables> {
   table: Name
-  /** What finds its row on file; where there is none, one is made. */
+  /** Finds the row in the table. If there is none, one is made. */
   key: Partial<Insert<Name>>
   typed: Record<string, Value>
-  /** The columns for what is typed, and for what the form was filled with. */
+  /** Turns what the controls hold into columns. It is called for what is typed now, and for what the form was filled with. */
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
-  /** What is on file otherwise than the form was filled, where there is a row; null where nobody knows. */
+  /** Given if there is a row: the columns whose value there differs from what the form was filled with. Null when nobody knows what is there. */
   known?: Partial<Insert<Name>> | null
-  /** Whether a form that reads like this has no row. */
+  /** Whether a form with these values needs no row. */
   isBare?: (typed: Record<string, Value>) => boolean
 }
 
-/** Writes what was changed on a form, with its button `<form>Save` out of reach. Answers why it did not, or null. */
+/** Saves what was changed on a form, with its button `<form>Save` disabled meanwhile. Answers why that failed, or null. */
 export async function saveForm<Name extends keyof Tables>(
   form: string,
   { table, key, typed, columnsOf, known, isBare }: Saved<Name>,
@@ -115,11 +118,11 @@ export async function saveForm<Name extends keyof Tables>(
   return refusal(answer, 0)
 }
 
-/** Whether any form on the page holds something that is not written. */
+/** Whether any form on the page holds something unsaved. */
 export const isAnyTyped = (): boolean =>
   [...stood].some(([place, value]) => {
     const [form, name] = place.split(' ') as [string, string]
-    // Who has no access here has no forms either.
+    // `noAccess` has replaced the page's content, and the form with it.
     if (!document.getElementById(form)) return false
     const box = control(form, name)
     return value !== (typeof value === 'boolean' ? box.checked : box.value)
@@ -128,7 +131,7 @@ export const isAnyTyped = (): boolean =>
 export const readForm = (form: string, names: string[]): Record<string, string> =>
   Object.fromEntries(names.map(name => [name, control(form, name).value]))
 
-/** Every tick of a form, by its name. */
+/** Every checkbox of a form, by its name. */
 export function ticksOf(form: string): Record<string, boolean> {
   const boxes = [...$(form).querySelectorAll<HTMLInputElement>('[type=checkbox][name]')]
   return Object.fromEntries(boxes.map(box => [box.name, box.checked]))
@@ -141,7 +144,7 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
   })
 }
 
-/** Those of these controls that hold something which is not written. */
+/** The names of those controls that hold something unsaved. */
 export const unsettled = (form: string, names: string[]): string[] =>
   Object.entries(readForm(form, names))
     .filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? ''))

@@ -1,17 +1,17 @@
-// Boxes that are typed into like a spreadsheet: one hand is on the keys, the other on the stock.
+// Moves between boxes by keys as a spreadsheet does: people type with one hand while the other is on the stock.
 import { rnKeepInView } from '../session/index.ts'
 import { afterPress } from './press.ts'
 
 interface Options {
-  /** Which boxes the keys go to; each stands in a row of a table. */
+  /** Selects the boxes that the keys move between. In a box outside of a table, Enter and arrows do nothing. */
   boxes?: string
-  /** Several figures a row: Left and Right go along it, and after a run of Tabs Enter goes on below where that began. */
+  /** Rows have several figures: Left and Right move along them, and after a run of Tabs, Enter goes to the box below the one where the run began. */
   across?: boolean
-  /** Each table keeps its keys to itself. In a box outside of them they do nothing. */
+  /** The keys stay within one table, instead of going on into the next. */
   alone?: boolean
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null
-  /** Somebody has typed in a box, and is done with it. */
+  /** Called when somebody has typed in a box and is done with it. */
   left?: (box: HTMLInputElement) => void
 }
 
@@ -23,18 +23,18 @@ function goTo(box: HTMLInputElement): void {
   rnKeepInView(box)
 }
 
-/** `body` stays when its rows are drawn anew. */
+/** `body` has to stay the same element when its rows are redrawn. */
 export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd, left }: Options = {}): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
-  /** Where a run of Tabs began, as long as it stays in its row: past the end of that another figure is typed. */
+  /** The box in which a run of Tabs began. It counts within its row only: a Tab in the next row begins another run. */
   let anchor: { row: Element; place: number } | null = null
 
   const isBox = (target: EventTarget | null): target is HTMLInputElement =>
     target instanceof HTMLInputElement && target.matches(boxes)
   const boxesOf = (row: Element) => [...row.querySelectorAll<HTMLInputElement>(boxes)]
 
-  /** The next row, of another table if need be. */
+  /** The row below or above, in another table if need be. */
   function rowBeside(row: Element, step: 1 | -1): Element | undefined {
     const beside = step > 0 ? row.nextElementSibling : row.previousElementSibling
     if (beside || alone) return beside ?? undefined
@@ -42,7 +42,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     return rows[rows.indexOf(row as HTMLTableRowElement) + step]
   }
 
-  /** Passes over rows that don't show or take nothing there. A shorter row is entered at its end. */
+  /** The box to go to in the next row. Hidden and disabled boxes are passed over; a row with fewer boxes is entered at its last one. */
   function boxBelow(from: Element, place: number, step: 1 | -1): HTMLInputElement | undefined {
     for (let row = rowBeside(from, step); row; row = rowBeside(row, step)) {
       const all = boxesOf(row)
@@ -60,7 +60,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     if (begun && begun !== box) return goTo(begun)
     // Above the first row there is nothing, and the box stays in use.
     if (step < 0) return
-    // What was typed counts from here on. The keypad has done its work, a keyboard stays where it is.
+    // At the end the box is left, so that what was typed counts. The keypad closes then; a keyboard gets its box back.
     box.blur()
     if (box.isConnected && box.dataset.rnKeypad === undefined) goTo(box)
   }
@@ -106,7 +106,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
   for (const event of ['change', 'focusout'] as const) {
     body.addEventListener(event, ({ target }) => {
       if (!isBox(target) || target !== typed) return
-      // The keypad tells of a figure while its box is in use. What is 0 may be the end of its row, and waits until it is left.
+      // The keypad reports a change while its box still has the focus. A 0 may remove the row, so that waits until the box is left.
       if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
       typed = null
       if (left) afterPress(target.closest('tr')!, () => left(target))

@@ -5,10 +5,10 @@ import { rnBookedWeek, rnToday } from '../session/index.ts'
 type Handed = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
 type Handover = NonNullable<Signature['submit']>
 
-/** Those that no answer has come for, by their signatures: pressed again, it is the same handover. */
+/** Handovers that were sent and had no answer, by the id of the signature or of the document. Pressing again sends the same one. */
 const unheard = new Map<string, Handover>()
 
-/** Sends it with its moment and its day. One that was handed over before keeps its moment. */
+/** Sends the handover with its time and its day. A document that was handed over before keeps its time. */
 export async function handOver<A extends { status: number }>(
   signature: string,
   { delivered_at, delivered_by }: Handed,

@@ -1,4 +1,4 @@
-// Money that was taken on paper that is void by now. Kept, the store's next invoice is paid with it; else it comes off the check-in.
+// Money that was taken on a document that is now void. If it was kept, it pays the store's next invoice; if not, it comes off the check-in sheet.
 import { rnWaitingMoney, type Row } from '../data/index.ts'
 import { money, spokenWay, toCents, totOf } from '../session/index.ts'
 import { listed, rnConfirm } from '../theme/index.ts'
@@ -10,7 +10,7 @@ export type Taken = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 const inFull = ({ amount, method, reference }: Taken): string =>
   `${money(amount)} (${[spokenWay(method), reference].filter(Boolean).join(' ')})`
 
-/** What an invoice is paid with once it is signed for: payments move whole, the oldest first, until nothing is due. Below 0 is a credit. */
+/** The payments that an invoice gets once it is signed: whole ones, the oldest first, until nothing is due. A `due` below 0 is a credit. */
 export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due: number } {
   const brought: Taken[] = []
   for (const payment of waiting) {
@@ -21,7 +21,7 @@ export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due
   return { brought, due }
 }
 
-/** Behind what an invoice comes to, in the window in which it is signed for. `over`: what of it exceeds the invoice. */
+/** For the window to sign in, after the invoice's total: what was taken before. `over`: the invoices that this exceeds, each with its credit. */
 export const beforeWords = (payments: Taken[], over: [invoice: string, credit: number][] = []): string =>
   payments.length
     ? ` Taken before: ${payments.map(inFull).join(', ')}.${over
@@ -31,7 +31,7 @@ export const beforeWords = (payments: Taken[], over: [invoice: string, credit: n
 
 type Said = [words: string, tone: Tone]
 
-/** Answers what becomes of it. */
+/** Asks whether this money was kept, and answers what becomes of it. */
 export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said> {
   const sum = money(totOf(waiting, 'amount'))
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
@@ -42,17 +42,17 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
   )
   if (!isGone) return [`${sum} counts for this store's next invoice.`, 'ok']
   const { data, error } = await client.rpc('rn_money_back', { p_ids: waiting.map(({ id }) => id) })
-  // Nobody is to be told without signal that it still counts.
+  // Read again for the device's copy, which would otherwise still count this money when there is no signal.
   await rnWaitingMoney(client, waiting[0]!.account_id)
   if (error) return [`${sum} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
-  // Somebody has said so before, or signed for an invoice that it is paid with.
+  // The answer is 0 when somebody has said so before, or when the money has paid an invoice meanwhile.
   return [
     Number(data) ? `${money(data)} is off the check-in.` : `${sum} waits no more: it was settled meanwhile.`,
     'ok',
   ]
 }
 
-/** After documents of a store were voided. What can't be read now waits on the check-in. */
+/** Asks about the money that was taken on documents which were just voided. If it can't be read now, the check-in page will ask. */
 export async function askKeptOn(account: string, documents: string[]): Promise<Said> {
   const { data } = await rnWaitingMoney(client, account)
   const waiting = data?.filter(({ invoice_id }) => documents.includes(invoice_id!)) ?? []

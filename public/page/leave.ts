@@ -1,25 +1,25 @@
-// Whoever leaves a page that holds unsaved work is asked first, by whatever door.
+// Asks before somebody leaves a page with unsaved work, whether by a link, by Back or by closing it.
 import { linkAway } from './links.ts'
 
 interface Guarded {
   /** Whether leaving just now would lose something. */
   isDirty: () => boolean
-  /** Answers whether the person goes. Without it the browser asks, in its own words. */
+  /** Asks in the page's own words, and answers whether the person leaves. Without it the browser asks, in its words. */
   ask?: () => Promise<boolean>
   go?: (link: HTMLAnchorElement) => void
 }
 
-/** Whoever has decided to go is not asked once more by the browser. */
+/** Set when the person has decided to leave, so that the browser doesn't ask once more. */
 let goes = false
 
 const guarded: (() => boolean)[] = []
 export const holdsWork = (): boolean => guarded.some(isDirty => isDirty())
 
 export function guard({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
-  // Where somebody has no access, the page's forms are gone.
+  // `noAccess` has replaced the page's forms, so nothing is left to lose.
   const isDirty = () => !document.getElementById('noAccess') && isAtWork()
   guarded.push(isDirty)
-  // A mail program or a phone opens beside the page, which stays; the browser would warn all the same.
+  // Links to a mail program or a phone number leave the page open, but the browser would warn all the same.
   let staysHere = false
   window.navigation?.addEventListener('navigate', ({ destination }) => {
     staysHere = !/^https?:/.test(destination.url)
@@ -47,7 +47,7 @@ export function guard({ isDirty: isAtWork, ask, go = link => location.assign(lin
   addEventListener('beforeunload', event => {
     if (!goes && !staysHere && isDirty()) event.preventDefault()
   })
-  // The browser may bring the page back as it was left.
+  // Back may show this page again as it was left, with `goes` still set.
   addEventListener('pageshow', () => {
     goes = false
   })

@@ -1,10 +1,10 @@
-// The distributor as its paper shows it, with its rules beside it.
+// The distributor's name and settings: what its documents show of it, and its rules.
 import type { Row } from '../data/index.ts'
 import { client } from './client.ts'
 
 export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null; isUnread?: boolean }
 
-/** One spelling for every page: only so does the device's copy answer without signal. */
+/** Every page reads the distributor through this function: without signal the device's copy is found only by the very same request. */
 export async function readLetterhead(distributor: string): Promise<{ dist: Distributor; error: string | null }> {
   const [name, settings] = await Promise.all([
     client.from('distributors').select('name').eq('id', distributor).maybeSingle(),

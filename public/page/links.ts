@@ -1,6 +1,6 @@
-// Which presses lead away from a page that may hold unsaved work.
+// Which clicks lead away from a page that may hold unsaved work.
 
-/** The link that a plain press follows to another page of ours; null for every other press. */
+/** The link that a plain click follows to another page of this application; null for every other click. */
 export function linkAway(event: MouseEvent): HTMLAnchorElement | null {
   const link = (event.target as Element).closest('a')
   const isPlain =

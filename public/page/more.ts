@@ -1,24 +1,24 @@
-// A button that opens a menu of the acts a page is not there for. Without anything in it, it does not show.
+// A button with a menu of the page's less usual acts. It is hidden while the menu has no entries.
 import { $ } from '../theme/index.ts'
 
-/** `wrap` holds the button and, behind it, the menu, whose entries may come and go. Answers how to close it. */
+/** `wrap`: the id of the element that holds the button and, after it, the menu. Answers a function that closes the menu. */
 export function moreMenu(wrap: string): () => void {
-  // Off the page where a card took its place that says what could not be read.
+  // Found once, because `$` throws later if a card that says what could not be read has replaced it.
   const host = $(wrap)
   const [button, menu] = host.children as unknown as [HTMLButtonElement, HTMLElement]
   const open = (on: boolean) => {
     menu.hidden = !on
     button.setAttribute('aria-expanded', String(on))
-    // Beside the edge of a phone it moves in as far as it has to.
+    // At the edge of a phone's screen the menu moves in as far as it has to.
     menu.style.translate = ''
     const { left, right } = menu.getBoundingClientRect()
     const beyond = Math.min(left - 8, 0) || Math.max(right + 8 - document.documentElement.clientWidth, 0)
     if (on && beyond) menu.style.translate = `${-beyond}px`
   }
   button.addEventListener('click', () => open(!!menu.hidden))
-  // A tablet may be turned.
+  // A tablet may be turned while the menu is open.
   addEventListener('resize', () => menu.hidden || open(true))
-  // What an entry opens gives the focus back to the button: the entry is hidden by then.
+  // The button takes the focus first: a dialog that an entry opens gives it back there, since the entry itself is hidden again.
   menu.addEventListener('click', () => button.focus({ preventScroll: true }), true)
   // An entry's own act starts first.
   menu.addEventListener('click', () => queueMicrotask(() => open(false)))

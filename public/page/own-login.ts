@@ -1,4 +1,4 @@
-// Everybody's own login, behind their name in the header: not every level has a Home with settings.
+// The dialog to change one's own password. A press on one's name in the header opens it, because not everybody has a Home page with settings.
 import { openDialog, rnEyes } from '../session/index.ts'
 import { $, html, rnSay } from '../theme/index.ts'
 import { client } from './client.ts'

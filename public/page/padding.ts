@@ -1,4 +1,4 @@
-// How generously Suggest reckons with what the calls ahead usually take. What somebody has ordered is never scaled.
+// The slider that scales how much Suggest allows for what the next calls usually take. What somebody has ordered is never scaled.
 import { $, device } from '../theme/index.ts'
 import { boxOf } from './controls.ts'
 
@@ -11,14 +11,14 @@ const stops = [
 ]
 const normal = 1
 
-/** Of a slider, whose words stand in the element of its id and `Name`. The device keeps the choice under `key`. */
+/** `slider` is the slider's id, and `<slider>Name` that of the words beside it. The device keeps the choice under `key`. */
 export function padding(slider: string, key: string) {
   const kept = parseInt(device.read(key) ?? '', 10)
   let PCT_I = stops[kept] ? kept : normal
 
   const pctNow = () => stops[PCT_I] ?? stops[normal]!
 
-  /** ×0.75, and ×1.0 */
+  /** For instance "×0.75" or "×1.0". */
   const timesNow = (): string => `×${pctNow().times.toFixed(2).replace(/0$/, '')}`
 
   function paintPct(): void {

@@ -1,9 +1,9 @@
-// The plan of a territory is written twelve weeks ahead whenever its calendar is opened. Who reads it elsewhere sees to that, too.
+// A territory's calls are planned twelve weeks ahead whenever its calendar is opened. Other pages that need the plan call this first.
 import { rnToday } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import { client } from './client.ts'
 
-/** Once a day on each device. What was not written now is written by the next reader. */
+/** Plans once a day on each device. If that fails, the next page that needs the plan tries again. */
 export async function planAhead(territory: string): Promise<void> {
   const today = rnToday()
   const mark = `${today} ${territory}`

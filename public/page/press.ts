@@ -1,29 +1,29 @@
-// Leaving a box may take its row away or draw it anew, and so move the very button that was pressed to leave it. What is to be drawn waits until
-// the press has landed, and comes before it is answered: whoever presses Save saves what then stands there.
+// Leaving a box may remove or redraw its row, and so move the very button that was pressed to leave it. So the redraw waits until the press is over,
+// and happens just before the click is handled: Save then saves what the page shows.
 
-/** Of boxes that a press has left: their rows, and what is still to be done. */
+/** Rows with a box that was left by a press, each with what is still to be done. */
 let waiting: { row: Element; act: () => void }[] = []
 let isPressing = false
 
-/** Calls `act` at once, or where the row was left by a press, as soon as that has landed. */
+/** Calls `act` at once; if a press is under way, once that is over. */
 export function afterPress(row: Element, act: () => void): void {
   if (isPressing) waiting.push({ row, act })
   else act()
 }
 
-/** What is pressed in a row itself says what becomes of it: that row is settled afterwards, if it is still there. */
+/** Runs what has waited, except for the row that was pressed: its own button comes first, and its turn is after that, if it is still there. */
 function settle(pressed: Node | null): void {
   const ready = waiting.filter(({ row }) => !row.contains(pressed))
   waiting = waiting.filter(one => !ready.includes(one))
   for (const { row, act } of ready) if (row.isConnected) act()
 }
 
-// On a touch screen a box is left only when the finger has gone: the browser plays the mouse then.
+// On a touch screen a box loses the focus only after the finger is up, when the browser sends the mouse events. So both kinds count.
 for (const begin of ['pointerdown', 'mousedown'] as const)
   addEventListener(
     begin,
     ({ isTrusted, button, target }) => {
-      // The keypad stays where it is, whatever the page draws.
+      // A press on the keypad needn't wait: a redraw doesn't move its keys.
       isPressing = isTrusted && button === 0 && !(target as Element).closest('.rn-keypad')
     },
     true,

@@ -1,17 +1,17 @@
-// Readings that may be asked for at any time, also while they are under way.
+// Reads that may be asked for again at any time, also while one is under way.
 import { rnRested } from '../theme/index.ts'
 
 export interface Load<Given extends unknown[]> {
   (...given: Given): Promise<void>
-  /** Reads as soon as something answers, for whoever can't tell whether what was read still holds. */
+  /** Reads again when the signal is back, for a caller that can't tell whether what was read still holds. */
   later: (...given: Given) => void
-  /** What it fills was just written, or answered by somebody else: a reading that is under way is older, and is made again. */
+  /** Call it when what this read fills was just saved or came with another answer: a read that is under way may be older, and is repeated. */
   outdate: () => void
 }
 
 /**
- * Of two readings the later one draws, and the callers of both go on when it has. Where `draw` answers false something
- * could not be read, and it is read again when the signal is back, or some time after a refusal.
+ * Of two reads that overlap, only the later one draws, and the callers of both wait for that. When `draw` answers false, something could not be read:
+ * it is read again when the signal is back, or some time after a refusal.
  */
 export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>,
@@ -29,7 +29,7 @@ export function newest<Given extends unknown[], Read>(
     if (mine !== asked) return last
     if (before !== written) return go(mine, given)
     again = (await draw(answer, ...given)) === false ? given : null
-    // What left without signal may fail when there is some, and nobody tells of that once more.
+    // The signal came back while this read was failing. Nothing reports that a second time, so it is read again now.
     if (again && since !== returned && mine === asked) return go(mine, given)
   }
   const load = (...given: Given) => {
@@ -54,14 +54,14 @@ export function newest<Given extends unknown[], Read>(
 interface Early<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
   begin: (...given: Given) => void
-  /** The answer that is on its way, for what hangs on it. */
+  /** The answer that is on its way, for another read that depends on it. */
   begun: () => Promise<Read> | undefined
   forget: () => void
 }
 
 /**
- * A reading that may leave before its page knows whether it is needed. The first to ask for the same gets the answer that is on its way;
- * everybody later reads anew, and so does whoever asks after an outage, or once the page has come to rest without it.
+ * A read that can `begin` before the page knows whether it needs it. The first call with the same arguments gets the answer that is on its way. Later
+ * calls read again, and so does the first one after an outage, or once the page has finished loading.
  */
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
@@ -80,7 +80,7 @@ export function early<Given extends (string | null)[], Read>(
     forget,
     begin(...given: Given) {
       const answer = read(...given)
-      // Perhaps nobody ever asks for it.
+      // Nobody may ever ask for this answer: its error would then be reported as unhandled.
       answer.catch(() => {})
       const mine = (begun = { what: given.join(), answer })
       void rnRested().then(() => {

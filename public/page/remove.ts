@@ -1,4 +1,4 @@
-// The one question before something is taken off for good. The page's markup holds the part `remove`.
+// The dialog that asks before something is deleted for good. The page's markup includes `parts/remove.html`.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
 import { working } from './controls.ts'
@@ -10,11 +10,11 @@ export interface Removal {
   act: string
   /** Deletes while the dialog still covers the page. */
   work?: () => Promise<unknown>
-  /** What comes after the dialog. */
+  /** Runs after the dialog has closed. */
   run: () => unknown
-  /** Has to be typed first. */
+  /** A word that has to be typed first. */
   word?: string | false
-  /** Small letters do, too. */
+  /** The word may be typed in small letters, too. */
   anyCase?: boolean
 }
 
@@ -48,12 +48,12 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
       await working('mRemove', work)
     }
     closeModal('mRemove')
-    // What runs may lead away, and the dialog's entry in the history is still being taken back.
+    // `run` may open another page. That has to wait until the dialog's entry in the browser's history is gone.
     await rnBackLayerLeft()
     await run()
   }
   allowOk(!word)
-  // A word that was typed to confirm is nobody's work.
+  // The dialog may close without a question: the word typed to confirm is no unsaved work.
   openModal('mRemove', cancel(), () => true)
   if (!word) return
   const box = $<HTMLInputElement>('removeWord')

@@ -1,12 +1,12 @@
-// The rows of a long list. Only those near the window are in the page, between two gaps that stand for the others: thousands of rows scroll
-// and filter as quickly as a few. A row's height is known once it was drawn; until then the usual one stands in.
+// The rows of a long list. Only those near the window are in the page, between two gaps as high as all the others: thousands of rows scroll and
+// filter as quickly as a few. Until a row was drawn, its height is taken to be the average.
 import { $, draw, html, type Markup } from '../theme/index.ts'
 
 export interface LongList<T> {
   showRows: (found: T[], markup: (row: T) => Markup) => void
   /** Draws one row again, or takes it off. The others keep their place and order. */
   redraw: (row: T, stays: boolean) => void
-  /** The row below another one, as the list stands. */
+  /** The row after this one, in the list's present order. */
   after: (id: string | undefined) => T | undefined
   /** Its element, if it is in the page. */
   rowWith: (id: string | undefined) => HTMLElement | null
@@ -15,7 +15,7 @@ export interface LongList<T> {
   wireRows: () => void
 }
 
-/** How far beyond the window rows are drawn, and how much of that must be left before the next ones are. */
+/** Rows are drawn up to `reach` pixels beyond the window, and the next ones once less than `spare` pixels of that are left. */
 const reach = 800
 const spare = 450
 
@@ -77,9 +77,9 @@ export function longList<T extends { id: string }>(
 
   /** Draws what comes near the window and lets go of what has left it. */
   function fill(): void {
-    // Whoever has no business here reads so in its place.
+    // `noAccess` has replaced the table.
     if (!document.getElementById(table)) return
-    // Without a height of its own no row says where the next one stands.
+    // While the list is hidden its rows have no height, so nothing tells which ones are near.
     if (!gap(0).getClientRects().length) return holdGaps()
     const y = -listTop()
     const near = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
@@ -100,11 +100,11 @@ export function longList<T extends { id: string }>(
     last = nextLast
     measure()
     steady()
-    // Rows that turn out lower than the usual one may not reach far enough.
+    // If the new rows are lower than expected, they may not reach far enough.
     fill()
   }
 
-  /** The topmost row that shows stays where it is, whatever turns out to be higher or lower above it. */
+  /** Answers a function that scrolls the row `seen` back to where it was, once the rows above it have turned out higher or lower than expected. */
   function holdPlace(seen: number): () => void {
     const wanted = scroller().scrollTop - offsetOf(seen)
     return () => {
@@ -158,11 +158,11 @@ export function longList<T extends { id: string }>(
     document.addEventListener('scroll', fill, { capture: true, passive: true })
     addEventListener('resize', fill)
     let width = 0
-    // The head keeps its height whatever is drawn below it, so it tells of nothing but another width, and of the list coming into view.
+    // The table's head is watched, because rows that are drawn don't change its size: only another width does, or the list being shown.
     new ResizeObserver(([head]) => {
       const now = head!.contentRect.width
       if (now && width && now !== width) {
-        // The columns break the rows elsewhere.
+        // At another width the text breaks elsewhere, so no height is known any more.
         heights = []
         first = last = 0
       }

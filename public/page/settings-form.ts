@@ -1,5 +1,4 @@
-// Forms that open once what they are filled from was really read. A form `x` has a fieldset, a button `xSave` and a
-// message line `xMsg`.
+// Settings forms, which open once their settings were really read. A form `x` has a fieldset, a button `xSave` and a message line `xMsg`.
 import { isLive, NO_SIGNAL, type Reading } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
@@ -9,11 +8,11 @@ const waiting = new Set<string>()
 
 const fieldsOf = (form: string) => $(form).querySelector('fieldset')!
 
-/** A form that is open keeps what it shows until there is something newer: the device's copy may be older than a save. */
+/** Whether a form may be filled from these readings. An open one takes no copy from the device, which may be older than the last save. */
 export const mayFill = (form: string, ...readings: Reading[]): boolean =>
   fieldsOf(form).disabled || readings.every(isLive)
 
-/** Filled from nothing, it would write nothing over the settings. `closed` says why this person may never write them. */
+/** Opens a form once all readings are live: else saving its empty boxes would clear the settings. `closed`: why this person may never change them. */
 export function allowSave(form: string, closed: string | false, ...readings: Reading[]): void {
   const fields = fieldsOf(form)
   if (!fields.disabled) return
@@ -27,7 +26,7 @@ export function allowSave(form: string, closed: string | false, ...readings: Rea
   else tell(`${form}Msg`, waiting.has(form) ? later : '', 'busy')
 }
 
-/** Reads them again when the signal is back, or some time after a refusal. */
+/** Reads the settings of a form that still waits for them, when the signal is back or some time after a refusal. */
 export function whenRead(form: string, read: () => Promise<unknown>): void {
   addEventListener('rn-data-again', () => {
     if (waiting.has(form)) void read()

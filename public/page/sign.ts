@@ -1,5 +1,4 @@
-// What every window to sign in has: the pad, who held the pen, the store's people to tap, and whether there is anything to write yet. Its
-// markup holds the part `sign`.
+// What every window to sign in has: the pad, the signer's name, the store's people to tap, and a message. Its markup includes `parts/sign.html`.
 import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
 import { mayLeave, rnSignerChips, rnSignPad } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
@@ -9,17 +8,17 @@ import { tell } from './controls.ts'
 type Drawn = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
-  /** A clean pad, whoever signed last, and the store's people where they may be read: themselves, or the store to ask for them. */
+  /** Starts with a clean pad. `name`: who signed last. `people`: the store's, or the store's id to read them by; without it none are offered. */
   begin: (name: string | null, people?: Signer[] | string) => void
-  /** Who held the pen, as it stands in the box. */
+  /** The signer's name, as it is in its box. */
   signer: () => string | null
-  /** Null when something is missing: the window says what. */
+  /** The signature to save; null when something is missing, which the window then says. */
   ink: (how: 'pad' | 'paper') => Drawn | null
-  /** Why nothing was written. Without an answer the drawing waits for the signal. */
+  /** Says why nothing was saved. With a `status` of 0 nothing answered, and the drawing waits for the signal. */
   refuse: (words: string, status: number) => void
-  /** Asks before a drawn signature goes. */
+  /** Asks before a drawn signature is lost. */
   mayDiscard: () => Promise<boolean>
-  /** Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
+  /** Asks before Escape or Back closes the window: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
   mayLeave: typeof mayLeave
 }
 
@@ -30,8 +29,8 @@ interface Billed {
 }
 
 /**
- * Nobody signs by mistake for goods that are given away. What the manufacturer bills has no prices, and promotion is meant as a gift. `way`: how
- * a price still comes onto the paper; `where` there is none.
+ * Asks before somebody signs for parts without a price, which the store would get for nothing. The manufacturer's parts have none, and promotion is
+ * meant as a gift: those need no question. `way`: how a price can still be added. `where`: where it is missing.
  */
 export async function mayGoFree(papers: Billed[], way = '', where = ''): Promise<boolean> {
   const billed = papers.filter(

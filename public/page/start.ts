@@ -1,4 +1,4 @@
-// How a page begins: from the session to the screen of whoever has signed in.
+// How a page begins: it finds out who is signed in, and opens what that person sees.
 import type { Session } from '@supabase/supabase-js'
 import { rnWroteSince } from '../data/index.ts'
 import {
@@ -23,15 +23,15 @@ import { followViews } from './titles.ts'
 export interface Beginning {
   /** What the sign-in card calls the page; the home page's own card names none. */
   name?: string
-  /** The page's record, which holds whoever is in. */
+  /** The page's record. `me` is the person who is signed in. */
   page: { ME: Partial<Profile> | null }
   /** Draws the page for the person who has come in. */
   open: (me: Partial<Profile>, session: Session) => unknown
-  /** Something else has to be done first, and says so itself. */
+  /** Whether something else has to be done first, such as choosing a new password. That draws its own screen. */
   isBarred?: () => boolean
 }
 
-/** Starts the page. Answers what builds it anew for whoever is signed in by then. */
+/** Starts the page. Answers a function that starts it again, for the person who is signed in at that time. */
 export function startPage({ name, page, open, isBarred }: Beginning): () => Promise<void> {
   const card = rnSessionGuard(client, () => !!page.ME)
 
@@ -39,7 +39,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     const login = async () => (await client.auth.getSession()).data.session
     const session = await login()
     const { data, error } = session ? await rnProfile(client, session) : {}
-    // The server may know this login no more, however much of its time is left.
+    // The server may have ended the session, although by the device's clock it is still valid.
     if (!session || (error && !(await login()))) {
       forgetHeader()
       card.showLogin()
@@ -52,14 +52,14 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
     sayArrival()
-    // The page shows first: a focus has the browser lay out all of it at once.
+    // After the page is painted: setting the focus makes the browser lay out all of it at once.
     afterPaint(() => refocus())
-    // Nothing takes the focus while a page that slides in is held back.
+    // A page that slides in is hidden at first, and nothing in it can take the focus until it has arrived.
     addEventListener('rn-arrived', () => refocus(), { once: true })
   }
 
   async function boot(): Promise<void> {
-    // That card stands where the views were: only a fresh page has them.
+    // The `noAccess` card has replaced the page's views: only a reload brings them back.
     if (document.getElementById('noAccess')) return location.reload()
     rnLoading(true)
     try {
@@ -72,7 +72,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
 
   async function signIn(): Promise<void> {
     tell('loginMsg', '')
-    // Who had no access here may have been given some since: there is nothing on their page to carry on with.
+    // The same person goes on where they were. After `noAccess` there is nothing to go on with, and they may have access now: the page starts again.
     const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await pressed('signin', null, () =>
       rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, card.hideLogin, () => void boot()),
@@ -96,13 +96,13 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   return boot
 }
 
-/** A page that outlives what it says is read anew. What somebody has typed stays. */
+/** Reloads a page that has become outdated, unless it holds unsaved work. */
 function renewLate(): void {
   const day = rnToday()
   const renew = () => {
     if (!holdsWork() && !document.querySelector('dialog[open]')) location.reload()
   }
-  // Brought back as it was left, it would still ask for a signature that was given since.
+  // Back may show the page as it was left, and it would ask for a signature that was given since.
   addEventListener('pageshow', event => {
     if (event.persisted && rnWroteSince()) renew()
   })
@@ -112,21 +112,21 @@ function renewLate(): void {
   })
 }
 
-/** What the page before left to be said, where this one has no place of its own for it. */
+/** Shows the message that the previous page left for this one, if this page has no place of its own for it. */
 function sayArrival(): void {
   const message = rnTakeArrivalMessage()
   const view = document.querySelector('.view.on') ?? document.querySelector('.wrap')
   if (message) view?.prepend(element(html`<p class="msg ok arrived" role="status">${message}</p>`))
 }
 
-/** The header came over from the page before, and with it whoever has just signed out. */
+/** Empties the header: it was copied from the previous page, and still names the person who has signed out. */
 function forgetHeader(): void {
   document.querySelector('nav')!.replaceChildren()
   document.querySelector('header')!.classList.add('out')
   $('who').replaceChildren()
 }
 
-/** What the whole page stands on could not be read. That is no answer: it begins anew as soon as there is one. */
+/** Says that something the whole page needs could not be read, and reloads the page as soon as the backend answers. */
 export function startLater(what: string, why: string): void {
   noAccess(
     html`<p>Could not read ${what}: ${why}</p><p class="muted">The page opens by itself as soon as Fieldhand answers again.</p>`,
@@ -135,7 +135,7 @@ export function startLater(what: string, why: string): void {
   addEventListener('rn-data-again', () => location.reload(), { once: true })
 }
 
-/** Says in place of the page's content that this login has no business here, and where it has. */
+/** Replaces the page's content by a card that says why this person can't use it, and where to go. */
 export function noAccess(words: Markup, title = 'No access'): void {
   draw(document.querySelector('.wrap')!, html`<div id="noAccess" class="card"><h1>${title}</h1>${words}</div>`)
 }

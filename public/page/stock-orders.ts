@@ -5,7 +5,7 @@ import { client } from './client.ts'
 
 export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][number]
 
-/** Newest first, each with what is on it. After an error the figures are short of something. */
+/** The newest first, each with its number of lines, units and special orders. With an error, these numbers may be too low. */
 export async function readStockOrders() {
   const [docs, lines, specials] = await Promise.all([
     client
@@ -25,7 +25,7 @@ export async function readStockOrders() {
       client
         .from('rn_special_orders')
         .select('stock_order_id, rn_stock_docs!inner(kind)')
-        // One whose approval was taken back since waits for nothing, though its part still comes.
+        // A special order whose approval was taken back no longer waits, though its part is still coming.
         .eq('status', 'approved')
         .eq('rn_stock_docs.kind', 'order')
         .eq('rn_stock_docs.status', 'draft'),

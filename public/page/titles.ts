@@ -1,4 +1,4 @@
-// A view that comes in names the page, and whoever works by keyboard or by ear goes on at its heading.
+// The heading of the view that shows becomes the page's title. It also takes the focus, for people who use the keyboard or a screen reader.
 import { afterPaint } from '../theme/index.ts'
 
 export function followViews(): void {
@@ -11,12 +11,12 @@ export function followViews(): void {
     const heading = view?.querySelector('h1')
     if (!view || !heading) return
     const words = heading.textContent.trim()
-    // The first view is the page itself.
+    // The first view goes by the page's own title.
     document.title = view === views[0] || !words ? own : `${words} — Fieldhand`
     const before = shown
     shown = view
     if (!before || before === view) return
-    // The view shows first: a focus has the browser lay out all of it at once.
+    // After the view is painted: setting the focus makes the browser lay out all of it at once.
     afterPaint(() => {
       const holder = document.activeElement
       if (shown !== view || (holder && holder !== document.body && holder.checkVisibility())) return

@@ -1,4 +1,4 @@
-// A store doesn't want what has come in for it: closing that is a request, wherever the goods lie.
+// Turning down a special order that has arrived and that its store doesn't want any more. That is a request, wherever the goods are.
 import { tidy } from '../session/index.ts'
 import { rnSay } from '../theme/index.ts'
 import { client } from './client.ts'
@@ -18,7 +18,10 @@ export interface TurnDown {
   requested_at: string
 }
 
-/** `first`: what else happens at once. Answers null where the person thought better of it, or where it was refused, which they have been told. */
+/**
+ * Asks why, and requests that the orders be closed. `first`: words for what else happens at once. Null if the person went back, or if the request
+ * failed, which they have been told.
+ */
 export async function turnDown(
   { ids, part_no, qty, account_id, distributor_id }: Unwanted,
   me: string,
@@ -43,7 +46,7 @@ export async function turnDown(
       )
       .select('special_order_id, status, requested_at')
   let made = await file(ids)
-  // One that is turned down already, by a first try whose answer was lost or on another device, keeps the others from being filed.
+  // An order that is turned down already, by a lost first try or on another device, makes the request fail: then only the others are requested.
   if (made.error && made.status) {
     const there = await table()
       .select('special_order_id, status, requested_at')

@@ -1,4 +1,4 @@
-// Tables that are typed into like a spreadsheet: drawn anew, they leave the box in use where it is, with its caret and its keypad.
+// Redraws tables while somebody types in them: the box in use stays the same element, with its caret and its keypad.
 import { assign, draw, type Markup } from '../theme/index.ts'
 
 function patchCell(cell: Element, next: Element): void {
@@ -10,14 +10,14 @@ function patchCell(cell: Element, next: Element): void {
   }
   box.checked = nextBox.checked
   assign(box, { className: nextBox.className, title: nextBox.title })
-  // What is being typed counts once the box is left.
+  // The box in use keeps what is being typed: that counts once the box is left.
   if (box === document.activeElement) return
-  // As written: a number box of its own would drop the "3." that is being typed.
+  // Read from the markup, because a number box would drop an unfinished "3." from its `value`.
   const value = nextBox.getAttribute('value') ?? box.value
   if (box.value !== value) box.value = value
 }
 
-/** What leads from an element down to a box in it, as far as two drawings can be told apart by that. */
+/** The names of the elements between `host` and a box in it. They tell whether the box has the same place in two drawings. */
 function wayTo(box: Element, host: Element): string {
   const way = []
   for (let at: Element | null = box; at && at !== host; at = at.parentElement) way.push(at.tagName)
@@ -37,13 +37,13 @@ function keepAround(old: Element, next: Element, box: Element, its: Element): vo
   keepAround(inner!, place!, box, its)
 }
 
-/** The same figure may be written otherwise on file: who is typing 8 goes on from that, and not from 8.00. */
+/** Whether two boxes hold the same number: somebody who has typed 8 keeps that when 8.00 is on file. */
 const isSame = (one: string, other: string) => one === other || (!!one && !!other && Number(one) === Number(other))
 
 /**
- * Draws anew around the box in use, which `selector` finds in either drawing: it stays the same element, and with it all that it stands in. A new
- * one in its place would lose the keypad and the figure that is being typed. Answers false, and draws nothing, where the box is gone or holds
- * something else by now.
+ * Redraws `host` around the box in use, which `selector` finds in the page and in the new markup. The box and its parents stay the same elements: a
+ * new box would lose the keypad and what is being typed. Answers false, and draws nothing, if the new markup lacks the box or has another value in
+ * it.
  */
 export function drawAround(host: HTMLElement, markup: Markup, selector: string): boolean {
   const next = document.createElement('div')
@@ -54,7 +54,7 @@ export function drawAround(host: HTMLElement, markup: Markup, selector: string):
   return true
 }
 
-/** Puts these rows in order from `place` on, and moves only those that stand elsewhere. */
+/** Puts these rows in order, starting at the row `from`, and moves only those that are out of place. */
 function arrange(body: Element, rows: Element[], from: Element | null): void {
   let place = from
   for (const row of rows) {

@@ -1,13 +1,13 @@
-// Acts that make something new and were sent without an answer yet. Their ids stay on the device, so that a press after a reload, or in another
-// tab, is the same act.
+// Acts that create something and had no answer yet. The device keeps their ids, so that pressing again creates nothing twice, also after a reload or
+// in another tab.
 import { isHeard } from '../data/index.ts'
 import { device } from '../theme/index.ts'
 
-/** For a device that keeps nothing. */
+/** The same ids for this page alone, for a device that can't store anything. */
 const here = new Map<string, string>()
 const keyOf = (act: string) => `rn.unheard.${act}`
 
-/** Why an act did not happen, after the words of whoever sent it; or that nobody knows. */
+/** The message for an act that failed: `failed`, and the reason. Without an answer it says that nobody knows. */
 export const whyNot = (
   failed: string,
   { status, error }: { status: number; error: { message: string } | null },
@@ -17,9 +17,9 @@ export const whyNot = (
     : 'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
 
 export const unheard = {
-  /** The id that was sent, while nobody has heard what became of it. */
+  /** The id that an act was sent with, as long as it has had no answer; else null. */
   id: (act: string): string | null => device.read(keyOf(act)) ?? here.get(keyOf(act)) ?? null,
-  /** Those of all acts whose names begin so. */
+  /** The ids of all unanswered acts whose names begin with `begin`. */
   ids: (begin: string): string[] => [
     ...new Set(
       [...here.keys(), ...device.keys()]
@@ -31,7 +31,7 @@ export const unheard = {
     here.delete(keyOf(act))
     device.remove(keyOf(act))
   },
-  /** Noted before it leaves: the page may be closed by then. */
+  /** Sends an act. Its id is noted first, because the page may be closed before the answer comes. */
   async send<A extends { status: number }>(
     act: string,
     request: (id: string) => PromiseLike<A>,

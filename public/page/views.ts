@@ -3,15 +3,15 @@
 export interface Views<View extends string> {
   show: (view: View) => void
   isShowing: (view: View) => boolean
-  /** The one that shows; whoever has no access here has none. */
+  /** The view that shows; undefined when `noAccess` has replaced the views. */
   showing: () => View | undefined
-  /** What somebody asks for last is shown. Answers whether that is still so, for whoever has to read first. */
+  /** Called when somebody asks for a view that is read first. Answers a function that tells whether they have asked for nothing else since. */
   asking: () => () => boolean
-  /** Answers whether nobody has asked for anything else since, or gone elsewhere. */
+  /** Answers a function that tells whether the person has stayed on this view since, and has asked for no other. */
   staying: () => () => boolean
 }
 
-/** A view may wait so long for its reads; then it comes in and goes on filling itself. */
+/** Waits for a view's reads, but not for long: after that the view is shown, and fills as they come in. */
 export const inTime = (reads: Promise<unknown>): Promise<unknown> =>
   Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
@@ -33,7 +33,7 @@ export function views<View extends string>(): Views<View> {
     show(view) {
       if (showing() !== view) {
         wishes++
-        // What the page before had left to be said is about what was done there, not about what is done since.
+        // The message from the previous page is about what was done there. It goes once the person moves on.
         document.querySelector('.msg.arrived')?.remove()
       }
       for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)

@@ -1,4 +1,4 @@
-// The week ending that a page is about: typed, or stepped to.
+// The box for the week that a page shows, named by its last day. The date is typed, or changed by two arrows.
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../session/index.ts'
 import { element, html, type Markup } from '../theme/index.ts'
 import { whenDated } from './controls.ts'
@@ -7,17 +7,17 @@ interface Ways {
   load: (week: string) => Promise<unknown>
   /** The week that an arrow leads to. */
   step: (week: string, by: -1 | 1) => string
-  /** Answers whether what shows may be left for that week. */
+  /** Answers whether the page may leave what it shows for that week. */
   mayLeave?: (week: string) => Promise<boolean>
 }
 
-/** Adds to the line that says which week shows. Every load writes that line anew, so whatever stays to be said of one comes after it. */
+/** Adds a remark to the line that says which week is shown. Every load rewrites that line, so a remark has to be added after it. */
 export function addRemark(line: HTMLElement, words: Markup | string, tone: 'gold' | 'good' = 'gold'): void {
   line.querySelector('.remark')?.remove()
   line.append(element(html`<span class="remark ${tone}"> · ${words}</span>`))
 }
 
-/** `bar` holds the box between its two arrows. Answers how to show a week. */
+/** `bar` holds the box between its two arrows. Answers a function that shows a week. */
 export function weekBox(
   bar: HTMLElement,
   line: HTMLElement,
@@ -25,7 +25,7 @@ export function weekBox(
 ): (week: string) => Promise<void> {
   const box = bar.querySelector<HTMLInputElement>('input[type=date]')!
   const [before, after] = bar.querySelectorAll('button')
-  /** What was asked for last; it may still be on its way. */
+  /** The week that was asked for last. It may still be loading. */
   let asked = ''
 
   async function show(week: string): Promise<void> {
@@ -38,14 +38,14 @@ export function weekBox(
     await load(week)
   }
 
-  /** Weeks end on one day. Any other is taken for the nearest of these, and an emptied box gets its date back. */
+  /** Shows the week of the typed date. Weeks end on one weekday: another date is moved to the nearest one. An emptied box gets its date back. */
   async function showTyped(): Promise<void> {
     const typed = box.value
     if (!rnIsRealDate(typed)) {
       box.value = asked
       return
     }
-    // All that is still open would fall into the week of a mistyped century.
+    // With a mistyped year, all that is still open would count for a week in the far future.
     if (typed > rnAddDays(rnToday(), 366)) {
       box.value = asked
       return addRemark(line, `${usDay(typed)} is more than a year ahead — check the year.`)
@@ -60,7 +60,7 @@ export function weekBox(
   whenDated(box.id, () => void showTyped())
   before!.addEventListener('click', () => void show(step(asked, -1)))
   after!.addEventListener('click', () => void show(step(asked, 1)))
-  // Back from another page, the browser may show this one as it was left: without what was written there.
+  // Back may show this page as it was left, without what was saved on another page since.
   addEventListener('pageshow', event => {
     if (event.persisted && asked) void load(asked)
   })

@@ -1,4 +1,4 @@
-// Over the box in use the wheel counts by ones, and nobody counts below none with it. Over any other it scrolls the page.
+// The mouse wheel changes the number in the box in use by ones, never below 0. Over any other box it scrolls the page.
 import { tidy } from '../session/index.ts'
 import { numberIn } from './controls.ts'
 

@@ -1,30 +1,30 @@
-// What became of a write. Rows that a login may not touch are left alone without an error: only rows that come back count.
+// What became of a write. Rows that a login may not change are skipped without an error, so only rows that come back were written.
 import { isHeard, isLive, NOT_ALLOWED } from '../data/index.ts'
 
 interface Answer {
   data: unknown[] | null
   error: { message: string; code?: string } | null
-  /** 0 where nothing answered: it may have landed all the same. */
+  /** 0 when nothing answered: the write may have been done all the same. */
   status?: number
   statusText?: string
 }
 
-/** Why a write of so many rows, asked back, did not happen; null when it did. */
+/** Why a write failed, or null. `rows`: how many rows have to come back from it. */
 export function refusal({ data, error }: Answer, rows = 1): string | null {
   if (error) return error.message || 'the server refused'
   return (data?.length ?? 0) < rows ? NOT_ALLOWED : null
 }
 
 /**
- * For new rows under ids that were made here. Browsers send a request again by themselves when its connection breaks: that an id is taken
- * tells that the first one landed.
+ * As `refusal`, for new rows with ids that were made on this device. Browsers repeat a request by themselves when its connection breaks: an id that
+ * is taken tells that the first request was done.
  */
 export const creation = (answer: Answer, rows = 1): string | null =>
   answer.error?.code === '23505' ? null : refusal(answer, rows)
 
 /**
- * For a delete: rows that are gone are no failure, whoever took them and whoever heard of it. So without an answer, or after fewer rows than
- * expected, `left` looks whether any stand.
+ * As `refusal`, for a delete. Rows that are gone are no failure, whoever deleted them: without an answer, or when fewer rows came back than expected,
+ * `left` reads which are still there.
  */
 export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
   if (isHeard(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
@@ -34,8 +34,8 @@ export async function removal(answer: Answer, rows: number, left: () => PromiseL
 }
 
 /**
- * For a change: it has landed as well where its answer was lost, or where a browser has sent it twice and the second met no row. `stands`
- * reads the rows that are as it wanted them.
+ * For a change, which was done, too, if its answer was lost, or if the browser sent it twice and the second request met no row. `stands` reads the
+ * rows that are as the change wanted them.
  */
 export async function landed<A extends Answer>(answer: A, stands: () => PromiseLike<A>): Promise<A> {
   if (isHeard(answer) && (answer.error || answer.data?.length)) return answer
@@ -43,6 +43,6 @@ export async function landed<A extends Answer>(answer: A, stands: () => PromiseL
   return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }
 
-/** Why an act failed that can be sent again. */
+/** Why an act failed, for one that can safely be sent again. */
 export const whyFailed = ({ status, error }: Pick<Answer, 'status' | 'error'>): string =>
   status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`

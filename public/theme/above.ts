@@ -1,4 +1,4 @@
-// Bars that tell how things stand show over everything that lies over the page, also over what opens later.
+// Status bars, such as the load bar, show above everything, also above dialogs that open later.
 const bars: HTMLElement[] = []
 
 export function layAbove(bar: HTMLElement): void {
@@ -8,7 +8,7 @@ export function layAbove(bar: HTMLElement): void {
   bars.push(bar)
 }
 
-/** Of what lies over the page the last one shown is on top. */
+/** Call it when a dialog has opened: the browser puts on top what was shown last, so the bars are shown again. */
 export function raiseBars(): void {
   for (const bar of bars) {
     if (!bar.isConnected) continue

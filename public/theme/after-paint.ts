@@ -1,6 +1,6 @@
-// What may wait until the press that led to it shows.
+// For work that can wait until the screen shows the effect of a press.
 
-/** Runs it once the next frame is out. */
+/** Runs `act` once the next frame is painted. */
 export function afterPaint(act: () => void): void {
   requestAnimationFrame(() => void setTimeout(act))
 }

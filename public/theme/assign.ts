@@ -1,3 +1,3 @@
-/** As `Object.assign`, to which any name and any value are right: a misspelt field would pass for a new one. */
+/** As `Object.assign`, with checked types: that one takes any name, and a misspelled field would pass for a new one. */
 export const assign = <T extends object>(record: T, ...changes: (Partial<T> | false | null | undefined)[]): T =>
   Object.assign(record, ...changes)

@@ -2,7 +2,7 @@
 import { dropLayer, dropOld, endsGivingBack, giveBack, isLayer, pushOurs } from './history.ts'
 import { backOnScreen } from './screens.ts'
 
-/** `close` may answer that the overlay stays, for now. */
+/** `close` answers false when the overlay stays open for now. */
 interface Layer {
   isOpen: () => boolean
   close: () => boolean | void
@@ -12,8 +12,8 @@ interface Layer {
 const layers: Layer[] = []
 
 /**
- * Registers an overlay, once; of several open ones the first registered closes first. One that pushes no history entry
- * says so: the entry that a Back spends on it is the page's own, and is given back.
+ * Registers an overlay, once; of several open ones, the one that was registered first closes first. `hasEntry` is false for an overlay that adds no
+ * entry to the browser's history: the Back that closes it has used up one of the page's own, which is given back.
  */
 export function rnBackLayer(isOpen: Layer['isOpen'], close: Layer['close'], hasEntry = true): void {
   layers.push({ isOpen, close, hasEntry })

@@ -8,7 +8,7 @@ export function setUpSearchBoxes(): void {
   document.addEventListener('focusin', ({ target: box }) => {
     if (!isSearch(box) || !box.value) return
     box.select()
-    // The release of the button that gave the focus would put the caret in its place.
+    // Releasing the mouse button would put the caret there, and the selection would be gone.
     document.addEventListener(
       'mouseup',
       event => {

@@ -20,7 +20,7 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   wired.add(card)
   card.addEventListener('click', event => {
     const target = event.target as Element
-    // The second half of a double press may fall on the head where a button has just gone.
+    // The second click of a double click may hit the head because a button there has just gone.
     if (event.detail > 1 || target.closest(controls)) return
     if (card.classList.contains('shut') || headOf(card)?.contains(target)) toggle(card)
   })
@@ -36,7 +36,7 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   })
 }
 
-/** The heading in the card's head; a bare one is given a head, with the line under it. */
+/** The heading in the card's head. A card with only an `h2` gets a head around it, and around the `.sub` line after it. */
 function headingOf(card: Element): HTMLElement | null {
   const head = headOf(card)
   if (head) return head.querySelector('h1, h2')

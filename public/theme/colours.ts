@@ -1,4 +1,4 @@
-// Colour arithmetic, as WCAG 2 reckons it.
+// Color arithmetic, as WCAG 2 defines it.
 
 type Rgb = [number, number, number]
 
@@ -18,7 +18,7 @@ export function rnRelLum(rgb: readonly number[]): number {
 
 const luminance = (hex: string) => rnRelLum(rnHexToRgb(hex))
 
-/** A label on a fill of this colour. */
+/** The text color for a label on a fill of this color. */
 export const rnInkOn = (hex: string): string => (luminance(hex) > 0.48 ? '#241d10' : '#ffffff')
 
 /** Toward white for an amount above 0, toward black below. */
@@ -41,7 +41,7 @@ export function rnContrast(one: string, other: string): number {
   return (high + 0.05) / (low + 0.05)
 }
 
-/** The colour itself where it can be read against all of `against`, else its nearest shade that can. */
+/** The color itself if it can be read on all of `against`, else its nearest shade that can. */
 export function rnReadable(hex: string, against: string[], least = 4.5): string {
   const good = (colour: string) => against.every(other => rnContrast(colour, other) >= least)
   const steps = Array.from({ length: 21 }, (_, i) => i / 20)

@@ -1,18 +1,18 @@
-// What lies over a page is the browser's own dialog: of several the last one counts, and the page behind is out of reach. This adds the
-// ways out by Escape and Back, and who has the focus before, in and after it.
+// Dialogs over a page are the browser's own `<dialog>`: the last one is on top, and the page behind can't be used. This file adds the ways out by
+// Escape and Back, and settles what has the focus before, in and after a dialog.
 import { raiseBars } from './above.ts'
 import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 
 interface Options {
   /** What Escape and Back do. Without it there is no way out. */
   leave?: () => void
-  /** Asked first, since they mean nothing by it: a hand may brush the edge of the screen. */
+  /** Asked before `leave`, since nobody may have meant to leave: a hand that brushes the edge of the screen counts as Back. */
   mayLeave?: () => boolean | Promise<boolean>
   /** Escape does nothing. */
   isFirm?: boolean
-  /** What takes the focus; else the dialog itself, so that no keyboard rises and no button is pressed by the way. */
+  /** What takes the focus. Without it the dialog itself does, so that no keyboard opens on the screen and no key presses a button by accident. */
   first?: HTMLElement | null
-  /** Whether Back has an entry in the history of its own to take. */
+  /** Whether the dialog adds an entry to the browser's history, for Back to use up. */
   hasEntry?: boolean
 }
 
@@ -31,17 +31,17 @@ function leaveTopmost(): void {
   const go = (yes: boolean) => {
     if (yes && showing.has(dialog)) leave?.()
   }
-  // What needs no question is done within the event, for the sake of the history.
+  // Without a question the dialog closes within this event: Back has to know at once whether it did, to put the history right.
   if (typeof goes === 'boolean') go(goes)
   else void goes.then(go)
 }
 
 export const isCovered = (): boolean => showing.size > 0
 
-/** What must be in reach beside this box, or in sight: outside of an open dialog nothing is. */
+/** Where to add an element that is seen or used along with this box: while a dialog is open, nothing outside of it can be. */
 export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? document.body
 
-/** A button that is disabled while it is at work has lost the focus by the time its dialog opens. */
+/** The element that last had the focus. A button that is disabled during its request has lost it by the time its dialog opens. */
 let lastFocused: HTMLElement | null = null
 
 /** Back is closing the dialog, and has spent its history entry. */
@@ -68,7 +68,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   const holder = document.activeElement
   const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
   showing.set(dialog, { ...ways, hasEntry, opener })
-  // Left to itself, the browser gives the focus back, too, and on a tablet the keyboard rises.
+  // Otherwise the browser, too, gives the focus back when the dialog closes, and on a tablet the keyboard opens.
   opener?.blur()
   const box = dialog.firstElementChild as HTMLElement
   box.tabIndex = -1
@@ -81,7 +81,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   if (hasEntry) rnBackLayerOpened()
 }
 
-/** Answers once its entry in the history is gone: whoever leads elsewhere before that is led back. */
+/** Resolves once the dialog's entry in the history is gone: a change of page before that would be undone. */
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
   const was = showing.get(dialog)
   if (!was) return
@@ -99,11 +99,11 @@ export function setUpDialogs(): void {
   document.addEventListener('focusout', ({ target }) => {
     if (!(target as Element).matches(':disabled')) lastFocused = null
   })
-  // Pressing beside the box leaves the focus where Enter finds it.
+  // A press beside the dialog's box doesn't take the focus away, so that Enter still works.
   document.addEventListener('mousedown', event => {
     if ((event.target as Element).matches('dialog')) event.preventDefault()
   })
-  // A key that is still down answers nothing: it was pressed for what stood before.
+  // A key that is held down presses no button and answers no dialog: it was meant for what was there before.
   document.addEventListener(
     'keydown',
     event => {

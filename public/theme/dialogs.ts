@@ -1,4 +1,4 @@
-// One message that must be dismissed, and one question: the app's own, in place of the browser's boxes.
+// A message that has to be dismissed, and a question: the application's own, in place of the browser's `alert` and `confirm`.
 import { hideDialog, showDialog } from './dialog.ts'
 import { draw, element, html, type Markup } from './html.ts'
 import { paragraphs, readQuestion, type QuestionOptions } from './question.ts'
@@ -33,7 +33,7 @@ interface Asked {
   isFirm?: boolean
 }
 
-/** Answers the value of the button that was pressed. Escape and Back answer nothing, as does another call for the same dialog. */
+/** Answers the value of the button that was pressed; '' after Escape or Back, or when the same dialog is needed for something else. */
 export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Asked): Promise<string> {
   const dialog = (document.getElementById(id) as HTMLDialogElement | null) ?? make(id)
   close(dialog, '')
@@ -66,7 +66,7 @@ export async function rnSay(title: string, body?: string): Promise<void> {
   })
 }
 
-/** The first paragraph is the heading; write it so that its first word is the act. */
+/** The first paragraph of `message` is the heading. It should begin with the act, such as "Delete", which then labels the button. */
 export async function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
   const { title, body, ok, cancel, danger, costs } = readQuestion(message, options)
   const answer = await rnAsk('rnConfirm', {

@@ -1,11 +1,11 @@
-// What heads a long table stands on each of its sheets. An iPad prints it on the first one alone, and tells nobody how much a sheet holds. So there each
-// row gets a table of its own under the same head, which lies behind the row before: only where a sheet begins it shows.
+// Prints the head of a long table on each of its sheets. An iPad prints it on the first sheet alone, and doesn't tell how much a sheet holds. So
+// there each row becomes a table of its own with the same head, which is hidden behind the row before: it shows only where a sheet begins.
 import { assign } from './assign.ts'
 import { afterPrint } from './print.ts'
 
 export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
 
-/** As narrow as paper gets: a wider sheet breaks no heading into more lines. */
+/** The width of the narrowest paper: on a wider sheet no heading takes more lines. */
 const width = '7.4in'
 
 const forMedia = (rules: Iterable<CSSRule>): MediaList[] =>
@@ -14,7 +14,7 @@ const forMedia = (rules: Iterable<CSSRule>): MediaList[] =>
     ...forMedia((rule as CSSGroupingRule).cssRules ?? []),
   ])
 
-/** Does something while the page stands as it will on paper. */
+/** Runs `act` while the page is laid out as on paper. */
 function asOnPaper(act: () => void): void {
   const { scrollX, scrollY } = window
   const { style } = document.body
@@ -42,7 +42,7 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
   if (!tHead || !heightOf(tHead) || rows.length < 2) return null
   const headed = table.cloneNode() as HTMLTableElement
   headed.append(columnsOf(table, width), tHead.cloneNode(true))
-  // One that is wider than the sheet has the whole page shrunk.
+  // A table that is wider than the sheet keeps its width, and the browser shrinks the whole page to fit.
   if (width > table.parentElement!.clientWidth) headed.style.minWidth = `${width}px`
   for (const [i, row] of [...tHead.rows].entries()) headed.rows[i]!.style.height = `${heightOf(row)}px`
   const all = document.createElement('div')
@@ -52,7 +52,7 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
     const part = document.createElement('div')
     part.style.zIndex = String(rows.length - i)
     const body = row.parentElement!.cloneNode() as HTMLElement
-    // The second of two and the last one look their own way.
+    // The stylesheet marks every second row and the last one: hidden rows around this one keep it in its place in that count.
     if (i % 2) body.append(unseen())
     body.append(row.cloneNode(true))
     if (row !== rows.at(-1)) body.append(unseen())
@@ -64,7 +64,7 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
   return all
 }
 
-/** As wide as they stand in the whole table, by a row that has a cell in each. */
+/** The table's columns, as wide as in the whole table. They are measured at a row that has a cell in each. */
 function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
   const shown = [...rows].map(({ cells }) => [...cells].filter(({ offsetWidth }) => offsetWidth))
   const plain = shown.filter(cells => cells.every(({ colSpan }) => colSpan === 1))
@@ -79,11 +79,11 @@ function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
 
 function repeatHeads(): void {
   for (const old of document.querySelectorAll('.rnHeads')) old.remove()
-  // What is fixed prints where the page is scrolled to.
+  // Fixed elements would print where the page is scrolled to.
   for (const line of document.querySelectorAll<HTMLElement>('.everySheet')) line.style.position = 'absolute'
   const made = new Map<Element, HTMLElement>()
   asOnPaper(() => {
-    // A document is broken into sheets by itself.
+    // Documents are left out (`.lines`, `.foot`): `public/paper/` breaks them into sheets.
     for (const table of document.querySelectorAll<HTMLTableElement>('table:not(.lines, .foot)')) {
       const rows = rowByRow(table)
       if (rows) made.set(table, rows)
@@ -96,6 +96,6 @@ function repeatHeads(): void {
 }
 
 export function setUpHeads(): void {
-  // A page listens earlier, and may draw what is printed only then.
+  // Added after the page's own listeners, which may draw what is printed only then.
   if (isApple()) addEventListener('load', () => addEventListener('beforeprint', repeatHeads))
 }

@@ -1,18 +1,19 @@
-// The history entries that the theme script makes itself, so that Back has something of the page's to take.
+// The entries that this script itself adds to the browser's history, so that Back closes a card or a dialog before it leaves the page.
 
-/** Entries of a card screen carry `rnScreen`, those of a layer `rnLayer`. */
+/** Whether an entry is one of these: that of a card that fills the screen has `rnScreen`, that of an overlay `rnLayer`. */
 export const isOurs = (state: unknown): boolean =>
   typeof state === 'object' && state !== null && ('rnScreen' in state || 'rnLayer' in state)
 
+/** Ends the step through the history that is under way. `trips` resolves when all steps are done. */
 let underWay: (() => void) | null = null
 let trips = Promise.resolve()
-/** A Back has spent the entry of something that may stay open after all. */
+/** A Back has used up the entry of a card that may stay open after all. */
 let isOwed = false
 
 export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
-  // What lies upon it may be left by a Back of its own, and that must not lead past it.
+  // The card's own entry comes back first: this overlay lies on top of it, and the Back that closes the overlay must not skip the card.
   if (isOwed) return void settleOwed(false).then(() => pushOurs(mark))
-  // An entry made while the page is on its way to another would land anywhere.
+  // An entry that is added during a step through the history could end up anywhere.
   if (underWay) return void (trips = trips.then(() => pushOurs(mark)))
   try {
     history.pushState({ ...(history.state as object | null), ...mark }, '')
@@ -22,8 +23,8 @@ export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
 }
 
 /**
- * Undoes a Back that closed nothing of its own: the entry that it left shows again. Pushing the entry anew would not do:
- * without a touch in between, browsers pass over such entries at the next Back, and the page would be left with its work.
+ * Undoes a Back that has closed nothing, by going forward to the entry that it left. A new entry would not do: browsers skip entries that a page adds
+ * without a touch in between, so the next Back would leave the page and lose its work.
  */
 export function giveBack(): Promise<void> {
   return (trips = trips.then(() =>
@@ -38,7 +39,7 @@ export function giveBack(): Promise<void> {
 
 export const owe = (): void => void (isOwed = true)
 
-/** Whoever owes an entry knows by now whether that is still needed. A question may have had it back already, to lie upon it. */
+/** Brings back the entry that a Back has used up, unless the card closes, or a question over the card has had it back already. */
 export function settleOwed(closes: boolean): Promise<void> {
   const isDue = isOwed && !closes
   isOwed = false
@@ -53,18 +54,18 @@ const stepBack = () =>
     history.back()
   })
 
-/** Takes the entry of a layer away that has closed by itself. No page hears of it. */
+/** Removes the entry of an overlay that has closed by itself, without the page noticing. */
 export const dropLayer = (): Promise<void> =>
   (trips = trips.then(() => (isLayer(history.state) ? stepBack() : undefined)))
 
-/** On a page that has just been loaded nothing is open yet that could take these entries. */
+/** Removes such entries from before a reload: what they would close is no longer open. */
 export function dropOld(): void {
   trips = trips.then(async () => {
     while (isOurs(history.state) && window.navigation?.canGoBack !== false) await stepBack()
   })
 }
 
-/** Whether a history event only ends such a way. */
+/** Whether a `popstate` event only ends a step that this file has made. Nothing else should react to that one. */
 export function endsGivingBack(): boolean {
   underWay?.()
   const ended = underWay !== null

@@ -1,4 +1,4 @@
-// The one way to markup: every value is escaped, and one function puts the result on the page.
+// All markup goes through this file: every value is escaped, and one function puts the result on the page.
 
 export interface Markup {
   readonly markup: string
@@ -26,16 +26,16 @@ export function html(parts: TemplateStringsArray, ...values: unknown[]): Markup 
   return result
 }
 
-/** Replaces what an element holds. A block that was waited for is as high as that from now on. */
+/** Replaces what an element holds. The class `awaited` keeps room for content that is still being read, and goes with the first drawing. */
 export function draw(host: Element, markup: Markup): void {
   host.innerHTML = markup.markup
   host.closest('.awaited')?.classList.remove('awaited')
 }
 
-/** What an element was last given, and how the browser writes that. */
+/** For `redraw`: the markup that an element was last given, and how the browser writes it. */
 const given = new WeakMap<Element, { markup: string; written: string }>()
 
-/** The same for what mostly stands there already, then nothing is touched: a change that is none has the page laid out anew all the same. */
+/** As `draw`, for content that has often not changed: then nothing is touched, because the browser would lay out the page again all the same. */
 export function redraw(host: Element, content: Markup | string): void {
   if (typeof content === 'string') {
     if (host.textContent !== content) host.textContent = content

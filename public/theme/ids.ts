@@ -1,6 +1,6 @@
-// Whatever is new gets its id on the device. Browsers make ids only for encrypted pages, and some depots serve theirs by plain HTTP.
+// New rows get their ids on the device. Browsers make ids only on HTTPS pages, and some depots serve theirs over plain HTTP.
 
-/** Sixteen bytes as an id of a version, which says how they were made: 4 by chance, 8 by rules of one's own. */
+/** Writes sixteen bytes as an id (a UUID). Its version says how they were made: 4 at random, 8 by rules of one's own. */
 function idFrom(bytes: Uint8Array, version: 4 | 8): string {
   const marked = Uint8Array.from(bytes.slice(0, 16))
   marked[6] = (marked[6]! & 15) | (version << 4)
@@ -9,10 +9,10 @@ function idFrom(bytes: Uint8Array, version: 4 | 8): string {
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-/** The same sixteen bytes on every device for the same text. Browsers have a digest for encrypted pages only. */
+/** Makes sixteen bytes of a text, the same on every device. Browsers offer a digest only on HTTPS pages. */
 function digest(text: string): Uint8Array {
   const words = Uint32Array.of(1, 2, 3, 4)
-  // The empty bytes at the end spread what came last over all of them, too.
+  // The zeros at the end let the last characters change all of the bytes, too.
   for (const byte of [...new TextEncoder().encode(text), ...new Uint8Array(8)]) {
     for (const i of words.keys()) {
       words[i] = Math.imul(words[i]! ^ byte ^ (words[(i + 3) % 4]! >>> 15), 0x9e3779b1)
@@ -21,7 +21,7 @@ function digest(text: string): Uint8Array {
   return new Uint8Array(words.buffer)
 }
 
-/** An id that every device makes alike: two that write the same thing at once, or a press whose answer was lost, write it once. */
+/** The id for a text, the same on every device: two devices that save the same thing, or a second press after a lost answer, make one row. */
 export const idFor = (text: string): string => idFrom(digest(text), 8)
 
 export function setUpIds(): void {

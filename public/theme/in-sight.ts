@@ -1,4 +1,4 @@
-// What the keyboard moves to shows in full: no bar that stays in place may cover it.
+// Scrolls what the keyboard has moved to out from under bars that stay in place.
 
 export function* scrollersOf(box: Element): Generator<Element> {
   for (let host = box.parentElement; host && host !== document.body; host = host.parentElement) {
@@ -24,7 +24,7 @@ function barOver(box: Element, y: number): DOMRect | null {
     part && !part.contains(box) && !box.contains(part);
     part = part.parentElement
   ) {
-    // The name of a row stays in place sideways: no way up or down leads out from under it.
+    // The name at the start of a row stays in place sideways: scrolling up or down doesn't lead out from under it.
     const isOfRow = part.closest('tr')?.contains(box)
     if (!isOfRow && /sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
   }
@@ -40,7 +40,7 @@ function uncover(box: Element): void {
 }
 
 export function setUpSight(): void {
-  // The browser scrolls to what takes the focus after it has told of it.
+  // The browser scrolls to what has the focus only after this event.
   document.addEventListener(
     'focusin',
     ({ target }) =>

@@ -1,4 +1,4 @@
-// A thin bar under the header says that reads are out. It shows only for a load that lasts, and spans a change of page.
+// The thin bar under the header that shows while something is being read. It appears only if that takes a while, and goes on from page to page.
 import { layAbove } from './above.ts'
 import { addStyle, element, html } from './html.ts'
 import css from './load-bar.css?inline'
@@ -8,7 +8,7 @@ const RN_BAR_FINISH_MS = 300
 const RN_BAR_FLY_MS = 130
 const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
 
-/** Loads still out on this page. */
+/** How many reads this page is waiting for. */
 export let RN_LOADS = 0
 let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
@@ -21,7 +21,7 @@ let pressed: { control: Element; at: number } | null = null
 
 const later = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
 
-/** Drops every step still to come; whoever waits for a flight that is cut short goes on at once. */
+/** Drops every step still to come. What waits for `rnBarFly` goes on at once. */
 function cancelSteps(): void {
   cancelAnimationFrame(frame)
   timers.forEach(clearTimeout)
@@ -32,7 +32,7 @@ function cancelSteps(): void {
 
 const theBar = () => document.getElementById('rnLoadBar')
 const fillOf = (bar: HTMLElement) => bar.firstElementChild as HTMLElement
-/** Where it is on its way; no layout is asked for. */
+/** How far the bar has come, in percent. Reading the style needs no layout of the page. */
 const progress = (bar: HTMLElement) => 100 * Number.parseFloat(getComputedStyle(fillOf(bar)).scale)
 
 function makeBar(): HTMLElement {
@@ -42,7 +42,7 @@ function makeBar(): HTMLElement {
   return bar
 }
 
-/** The browser moves it beside the page's own work: a width would have the page laid out and painted for every frame, while its reads come in. */
+/** Moves the bar by `scale`, which the browser does beside the page's own work: for a `width` it would lay out and paint the page at every frame. */
 function putFill(bar: HTMLElement, percent: number, transition: string): void {
   const [fill, tip] = bar.children as unknown as HTMLElement[]
   fill!.style.transition = tip!.style.transition = transition
@@ -50,7 +50,7 @@ function putFill(bar: HTMLElement, percent: number, transition: string): void {
   tip!.style.translate = `${percent}%`
 }
 
-/** Takes a place without moving there; reading the style makes the next move start from it. */
+/** Puts the bar somewhere without a movement. Reading the style makes the next movement start from there. */
 function setFill(bar: HTMLElement, percent: number): void {
   putFill(bar, percent, 'none')
   progress(bar)
@@ -67,7 +67,7 @@ function rest(bar: HTMLElement): void {
   setFill(bar, 0)
 }
 
-/** Every read that a screen needs is bracketed by one call with true and, whatever happens, one with false. */
+/** Call it with true before each read that a screen needs, and with false after it, whatever comes of the read. */
 export function rnLoading(on: boolean): void {
   RN_LOADS = Math.max(0, RN_LOADS + (on ? 1 : -1))
   clearTimeout(settling)
@@ -86,7 +86,7 @@ export function rnLoading(on: boolean): void {
 }
 
 const resting: (() => void)[] = []
-/** Comes back when nobody waits for a read, for what is read behind. */
+/** Resolves when the page waits for no read any more. For what is read in the background. */
 export const rnRested = (): Promise<void> =>
   RN_LOADS || settling ? new Promise(go => void resting.push(go)) : Promise.resolve()
 
@@ -106,7 +106,7 @@ export function rnBarStart(from = 0, now = false): void {
     moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
   }
   const show = () => {
-    // The loads may be over already, and the bar about to finish unseen.
+    // The reads may be over already: then the bar ends without having shown.
     if (settling) return later(80, show)
     place?.()
     bar.classList.add('on')
@@ -114,7 +114,7 @@ export function rnBarStart(from = 0, now = false): void {
   }
   if (now || shown) show()
   else {
-    // Whoever asks where something stands has the browser lay out the page at once, and what was pressed shows first.
+    // Measuring the header makes the browser lay out the page, so that waits until the effect of the press shows.
     frame = requestAnimationFrame(() => later(0, () => place?.()))
     later(120, show)
   }
@@ -138,7 +138,7 @@ export function rnBarFinish(): number {
   return RN_BAR_FINISH_MS
 }
 
-/** Sends the bar to the right edge and takes it away on that frame; a screen that was waited for is shown then. */
+/** Sends the bar to the right edge and removes it there. Resolves at that moment, to show the screen that was waited for. */
 export function rnBarFly(): Promise<void> {
   const bar = theBar()
   if (!bar || RN_BAR !== 'running' || !shown) {
@@ -163,7 +163,7 @@ export function rnBarFly(): Promise<void> {
   })
 }
 
-/** Goes on where the bar of the page just left stopped. */
+/** Continues the previous page's bar where it had stopped. */
 export function pickUpBar(betweenPages: boolean): void {
   const left = parsed<{ p: number; t: number }>(tab.read('rn.bar'))
   tab.remove('rn.bar')
@@ -171,7 +171,7 @@ export function pickUpBar(betweenPages: boolean): void {
   if (percent > 0 || betweenPages) rnBarStart(Math.max(12, percent), true)
 }
 
-/** A busy button lets no press through to what lies under it: a second one was meant for the button, too. */
+/** Whether a press was meant for a busy button. Such a button takes none, so the press reaches what lies under it. */
 function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
   if (!detail) return false
   return [...document.querySelectorAll('.rnBusy')].some(busy => {
@@ -185,7 +185,7 @@ function leaving({ destination, navigationType, downloadRequest, hashChange }: N
   if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
   if (new URL(destination.url).origin !== location.origin) return
   rnBarStart(0, true)
-  // Somebody may stay after all.
+  // If the person stays on the page after all, the bar ends.
   later(4000, () => {
     if (!RN_LOADS) rnBarFinish()
   })
@@ -200,7 +200,7 @@ export function setUpLoadBar(): void {
         return event.stopImmediatePropagation()
       }
       const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
-      // Keys and arrows type a figure: the next one follows at once, whatever is being read.
+      // Keypad keys, and the arrows in `.case`, type a number: they never turn busy, because the next press follows at once.
       if (control && !control.closest('.rn-keypad, .case')) pressed = { control, at: performance.now() }
     },
     true,
@@ -212,7 +212,7 @@ export function setUpLoadBar(): void {
     if (bar && RN_BAR === 'running')
       tab.write('rn.bar', JSON.stringify({ p: Math.min(90, Math.round(progress(bar))), t: Date.now() }))
   })
-  // A page that comes back whole still wears the bar it was left with.
+  // Back may show the page as it was left, with its bar still running.
   addEventListener('pageshow', event => {
     if (event.persisted && !RN_LOADS) void rnBarFly()
   })

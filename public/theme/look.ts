@@ -1,4 +1,4 @@
-// The look that a person gave this device: a preset, with colours of their own over it.
+// The look that a person has chosen on this device: a preset, with colors of their own over it.
 import { rnHexToRgb, rnInkOn, rnReadable, rnRelLum, rnShade } from './colours.ts'
 import { device, parsed } from './storage.ts'
 
@@ -99,7 +99,7 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   const inForce = (variable: Variable) => vars[variable] ?? base[variable]
   const accentInk = rnInkOn(inForce('--accent'))
   const light = isLight(inForce('--panel'))
-  // Words in these colours stand on cards, on buttons and on the page itself.
+  // Words in these colors appear on cards, on buttons and on the page itself.
   const surfaces = [inForce('--panel'), inForce('--panel2'), inForce('--bg')]
   return {
     ...vars,
@@ -130,20 +130,20 @@ export function rnReadTheme(): Theme {
   return theme && typeof theme === 'object' && !Array.isArray(theme) ? theme : {}
 }
 
-/** For the first lines of every page, which can't reckon a look themselves. */
+/** Stores the look for the script in `parts/head.html`, which runs before this one and can't compute it. */
 function keepLook(theme: Theme | null | undefined): void {
   const rules = Object.entries(rnLookOf(theme)).map(([variable, value]) => `${variable}: ${value}`)
   device.write('rn.look', rules.join('; '))
 }
 
-/** What this device wears, from the first frame on. */
+/** Puts on the look of this device. */
 export function wearLook(): void {
   const theme = rnReadTheme()
   rnApplyTheme(theme)
   keepLook(theme)
 }
 
-/** A device that refuses the look says so to the caller, and the page keeps the old one. */
+/** Throws if the device can't store the look. The page then keeps the old one. */
 export function rnSaveTheme(theme: Theme | null | undefined): void {
   localStorage.setItem('rn.theme', JSON.stringify(theme ?? {}))
   wearLook()
@@ -157,7 +157,7 @@ export function rnThemeCode(theme: Theme = rnReadTheme()): string {
   return codeMark + btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(filled))))
 }
 
-/** Nothing when the code is no look; what is not recognised is left out. */
+/** The look in such a text; null when there is none. What is not recognized is left out. */
 export function rnThemeFromCode(code: string | null | undefined): Theme | null {
   const text = (code ?? '').trim()
   if (!text.startsWith(codeMark)) return null

@@ -1,4 +1,4 @@
-// One clean change from one finished screen to the next: an arriving page keeps its content back until its reads are in.
+// Movement between screens. A new page hides its content until its reads are in, so that one finished screen follows another.
 import { addStyle } from './html.ts'
 import { pickUpBar, RN_LOADS, rnBarFinish, rnBarFly } from './load-bar.ts'
 import { device } from './storage.ts'
@@ -22,7 +22,7 @@ export function motionPieces(stored: string | null): Pieces | null {
 /** The system asks for as little motion as possible. */
 export const rnStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-/** Two page starts in a row that never finished turn motion off: it may be what broke them, the page of its switch included. */
+/** Turns motion off after two page starts in a row that never finished: it may be what broke them, and the page with its switch, too. */
 function tripped(): boolean {
   const strikes = Number(device.read('rn.motion.boot')) || 0
   if (strikes >= 2) {
@@ -37,7 +37,7 @@ function tripped(): boolean {
   return false
 }
 
-// Each animation names only where it starts: a transform that stayed would become the frame of every fixed thing inside.
+// Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element.
 const style = ({ pages, dialogs }: Pieces) => `
 @media (prefers-reduced-motion: no-preference) {
   @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
@@ -56,7 +56,7 @@ const style = ({ pages, dialogs }: Pieces) => `
   }
 }`
 
-/** The stylesheet asks for the crossing of pages, since the browser looks for that before any script of the new page has run. */
+/** Skips the browser's transition between pages. The stylesheet always asks for it, because the browser looks there before any script has run. */
 function crossNoPages(): void {
   for (const moment of ['pageswap', 'pagereveal'] as const) {
     addEventListener(moment, ({ viewTransition }) => {
@@ -77,10 +77,10 @@ export function setUpMotion(): void {
     event => {
       if (!wanted.pages) return
       crossing = event.viewTransition
-      // Cut short on purpose when the content comes in.
+      // The transition is cut short on purpose when the content comes in: that is no error.
       crossing?.ready.catch(() => {})
       pickUpBar(!!crossing)
-      // Without an arrival to end it, a bar that was handed over could run for ever: on a still page, or one that came in unseen.
+      // Where nothing holds the page back, nothing would end a load bar that the previous page has handed over.
       if (!window.rnArrived)
         afterLoad(500, () => {
           if (!RN_LOADS) rnBarFinish()
@@ -132,14 +132,14 @@ function holdPage(crossing: () => ViewTransition | null): void {
   })
   // A blank page is worse than one without motion.
   setTimeout(reveal, 6000)
-  // Last, since a page may ask first whether somebody really leaves it.
+  // Added to the window, so that it runs last: a page may ask first whether somebody really leaves it.
   addEventListener('click', lightTapped)
 }
 
 /** The tab of this page, for when Back shows it again as it was left. */
 let ownTab: Element | null = null
 
-/** The picture of this page that stays while the next one comes already shows where the tap leads. */
+/** Highlights the tab that was tapped: the browser keeps a picture of this page on the screen until the next one shows. */
 function lightTapped(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLAnchorElement>('nav a[href]')
   if (!link || event.defaultPrevented || link.target || event.ctrlKey || event.metaKey || event.shiftKey) return

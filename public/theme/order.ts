@@ -29,7 +29,7 @@ export const isNumeric = (column: Value[]): boolean => {
   return count('number') >= count('text')
 }
 
-/** Empty ones last and the column's own kind first, whatever the direction: 1 ascending, -1 descending. */
+/** Sorts rows, by a `direction` of 1 up or -1 down. Either way the column's own kind (numbers or text) comes first, and empty cells last. */
 export function sorted<T>(rows: T[], valueOf: (row: T) => Value, numeric: boolean, direction: number): T[] {
   const rank = { empty: 2, number: numeric ? 0 : 1, text: numeric ? 1 : 0 }
   const compare = (a: Value, b: Value) => {

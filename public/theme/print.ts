@@ -1,4 +1,4 @@
-// Every Print button of every page comes through here: the Android shell prints by a bridge of its own.
+// Every Print button of every page comes through here: the Android app around these pages prints through a bridge of its own.
 
 export const printJobName = (title: string): string =>
   title
@@ -15,7 +15,7 @@ export function setUpPrint(): void {
       // An unprepared print is better than none.
     }
     try {
-      // The shell may add its bridge after the page has started.
+      // The Android app may add its bridge after the page has started.
       if (window.RNPrintBridge?.print) return window.RNPrintBridge.print(printJobName(document.title))
       console.info('Printing by the browser.')
     } catch (error) {
@@ -27,7 +27,7 @@ export function setUpPrint(): void {
 
 const ends = ['afterprint', 'pointerdown', 'keydown']
 
-/** Once the page has been printed. The Android shell never says so: there the first tap does, after the one that asked for it. */
+/** Calls `act` once the page has been printed. The Android app never reports that: there the next tap tells, after the one that asked to print. */
 export function afterPrint(act: () => void): void {
   const since = Date.now()
   const end = ({ type }: Event) => {

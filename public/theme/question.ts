@@ -1,4 +1,4 @@
-// What a question says, and how its buttons read: the first word of its heading is the act.
+// Splits a question into heading and text, and labels its buttons: the first word of the heading is the act.
 
 export interface QuestionOptions {
   /** The label of OK. */
@@ -6,7 +6,7 @@ export interface QuestionOptions {
   cancel?: string
   /** OK removes something. */
   danger?: boolean
-  /** OK writes something, or costs somebody work: the question begins on the other answer. */
+  /** OK saves something, or costs somebody work: the focus begins on the other button. */
   costs?: boolean
 }
 
@@ -56,7 +56,7 @@ export function readQuestion(
   message: string | null | undefined,
   { ok, cancel, danger, costs }: QuestionOptions = {},
 ): Question {
-  // A list keeps the blanks that set it in, on its first line as on the others.
+  // Only empty lines are cut off at the start: a list keeps the spaces that indent its first line.
   const [first = 'Are you sure?', ...body] = paragraphs(message)
     .map(text => text.replace(/^(\s*\n)+/, '').trimEnd())
     .filter(Boolean)

@@ -1,4 +1,4 @@
-// On small and touched devices an opened card becomes a screen of its own: the same element, restyled where it stands.
+// On phones and touch screens an opened card fills the screen. It is still the same element in the same place, styled by the class `rnScreen`.
 import { element, html } from './html.ts'
 import { giveBack, owe, pushOurs, settleOwed } from './history.ts'
 import { RN_MOTION_MS, rnStill } from './motion.ts'
@@ -10,19 +10,19 @@ const RN_SCREEN_MS = RN_MOTION_MS
 let opened = new Set<string>()
 export const rnShutSet = (): Set<string> => opened
 
-/** The screen whose guard is being asked. */
+/** The card whose guard (`rnScreenGuard`) is being asked whether it may close. */
 let asked: HTMLElement | null = null
-/** Done has had its answer and is on its way back through the history. */
+/** The card may close, and the page is on its way back through the browser's history. */
 let leaving = false
 let watcher: IntersectionObserver | undefined
-/** The card that was last made a screen, and how far down it stood: a redraw may replace it. */
+/** The card that last filled the screen, and how far it was scrolled: a redraw may replace its element. */
 const last = { id: '', top: 0 }
 
 const everyScreen = () => document.querySelectorAll<HTMLElement>('.card.rnScreen')
-/** One that slides out is closed already: the next Back is the page's. */
+/** The card that fills the screen. One that slides out counts as closed: the next Back is for the page. */
 const openScreen = () => document.querySelector<HTMLElement>('.card.rnScreen:not(.rnScreenOut)')
 
-/** Lets the page behind scroll again once no card is a screen. */
+/** Keeps the page behind from scrolling while a card fills the screen, and lets it scroll again after that. */
 const unlockPage = () => void document.body.classList.toggle('rnScreenOn', everyScreen().length > 0)
 
 export function rnScreenWanted(): boolean {
@@ -59,7 +59,7 @@ function addDone(card: HTMLElement): void {
   host.append(done)
 }
 
-/** After a redraw: a new head needs its Done button again, and a card that took the place of a screen becomes one. */
+/** After a redraw: a new head gets its Done button again, and a card that has replaced the one on the full screen takes its place there. */
 export function mendScreen(card: HTMLElement): void {
   if (card.classList.contains('rnScreen')) {
     if (!card.querySelector('.rnScreenBack')) addDone(card)
@@ -95,7 +95,7 @@ function leave(card: HTMLElement): void {
   }
 }
 
-/** Back has spent the screen's entry. A question shows that again while it waits, or the next Back could leave the page and its work. */
+/** Back has used up the card's entry in the history. It comes back while a question waits: else the next Back could leave the page with its work. */
 async function closeByBack(card: HTMLElement): Promise<void> {
   owe()
   const answer = mayClose(card)
@@ -110,10 +110,10 @@ async function closeByBack(card: HTMLElement): Promise<void> {
   if (await answer) leave(card)
 }
 
-/** The guard may have drawn the page again, and with it the card. */
+/** Closes the card, or the one that has replaced it: the guard may have redrawn the page. */
 const slideOut = (card: HTMLElement) => rnScreenShut(card.isConnected ? card : (openScreen() ?? card))
 
-/** Takes a Back when a card shows as a screen. */
+/** Lets Back close the card that fills the screen. Answers whether there was one. */
 export function backOnScreen(): boolean {
   const card = openScreen()
   if (leaving) {
@@ -129,7 +129,7 @@ export function backOnScreen(): boolean {
 export function rnScreenShut(card: HTMLElement): void {
   if (card.classList.contains('rnScreenOut')) return
   if (!card.classList.contains('rnScreen') || rnStill()) return rnScreenShutNow(card)
-  // Forgotten at once: a page that draws the card again meanwhile must not bring the screen back.
+  // Forgotten at once: if the page redraws the card during the animation, it must not open again.
   opened.delete(`!${card.id}`)
   card.classList.remove('rnScreenIn')
   card.classList.add('rnScreenOut')
@@ -154,7 +154,7 @@ function release(card: HTMLElement): void {
   unlockPage()
 }
 
-/** Every screen becomes an open card in its place, but for one that is about to close: it still slides away. */
+/** Turns every card that fills the screen back into an open card on the page. One that is about to close is left out: it still slides away. */
 export function rnScreenShutAll(): void {
   for (const card of everyScreen()) if (card !== asked) release(card)
 }
@@ -164,10 +164,10 @@ export function rnCollapseReset(): void {
   rnScreenShutAll()
 }
 
-/** A control inside a screen may have changed the page's view, and hidden the card with it. */
+/** Closes a card that fills the screen but no longer shows: a button in it may have opened another view of the page. */
 function letGoIfGone(card: HTMLElement): void {
   if (!card.classList.contains('rnScreen') || card.getClientRects().length) return
-  // One that was drawn again lives on in its successor.
+  // A card that was redrawn lives on in its new element.
   if (card.isConnected) rnScreenShutNow(card)
   else unlockPage()
 }

@@ -1,5 +1,5 @@
-// What the theme does by itself on every page. This is a deferred script that rendering waits for: the page's markup has
-// been read and nothing has been painted, so the first frame already wears the look, the tabs and the held content.
+// What the theme does by itself on every page. This is a deferred script that rendering waits for: the page's markup has been read and nothing has
+// been painted, so the first frame already has the person's look and tabs, and content that has to wait is hidden.
 import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import { setUpDialogs } from './dialog.ts'
@@ -19,7 +19,7 @@ import { setUpTips } from './tips.ts'
 import { setUpTwice } from './twice.ts'
 import { setUpWidth } from './width.ts'
 
-/** One header for every page. */
+/** The header's styles, the same on every page. */
 export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
 
 export function start(): void {

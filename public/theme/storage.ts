@@ -1,6 +1,6 @@
 // Device and tab storage that never throws: full, forbidden or broken, it behaves as if it were empty.
 
-/** Keys whose last value found no room: what stands there is older, if anything does. */
+/** Keys whose last value could not be stored. What is there is an older value, if any. */
 const lost = new Set<string>()
 
 const store = (area: () => Storage) => ({
@@ -11,24 +11,24 @@ const store = (area: () => Storage) => ({
       return null
     }
   },
-  /** Answers whether the value stands there now. */
+  /** Answers whether the value was stored. */
   write(key: string, value: string): boolean {
     lost.add(key)
     try {
       area().setItem(key, value)
       if (area().getItem(key) === value) lost.delete(key)
     } catch {
-      // It stays with those that are lost.
+      // The key stays in `lost`.
     }
     return !lost.has(key)
   },
-  /** Whether what was last written there is there. */
+  /** Whether the last value that was written under this key is stored. */
   holds: (key: string): boolean => !lost.has(key),
   remove(key: string): void {
     try {
       area().removeItem(key)
     } catch {
-      // Nothing can be removed from a store that cannot be opened.
+      // Nothing can be removed from a storage that can't be opened.
     }
   },
   keys(): string[] {

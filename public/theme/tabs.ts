@@ -19,7 +19,7 @@ export function lightTabs(bar: Element, isOn: (link: HTMLAnchorElement) => boole
 const theBar = () => document.querySelector<HTMLElement>('header nav')
 const theWho = () => document.getElementById('who')
 
-/** Markup that a page of ours held; it was escaped when it was drawn there. */
+/** Markup from another page's header, where it was escaped when it was drawn. */
 const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 'text/html').body.childNodes]
 
 function fill(): void {
@@ -35,13 +35,13 @@ function fill(): void {
   if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))
 }
 
-/** On a narrow screen the tabs are a row that scrolls: the lit one shows. */
+/** On a narrow screen the tabs are a row that scrolls: the current one is moved into view. */
 function showLit(bar: HTMLElement): void {
   const lit = bar.querySelector<HTMLElement>('.on')
   if (lit) bar.scrollLeft = lit.offsetLeft - bar.offsetLeft - (bar.clientWidth - lit.offsetWidth) / 2
 }
 
-/** What stays in place below the header asks how high that is, where it stays itself. */
+/** Sets `--head` for what stays in place below the header: the header's height, or 0 where it scrolls away itself. */
 function measure(header: HTMLElement): void {
   const stays = getComputedStyle(header).position === 'sticky'
   document.documentElement.style.setProperty('--head', `${stays ? header.offsetHeight : 0}px`)

@@ -1,4 +1,4 @@
-// What a mouse reads by hovering, a finger reads by tapping.
+// Shows an element's `title` after a tap, since a finger can't hover.
 import { layerOf } from './dialog.ts'
 import { element, html } from './html.ts'
 import { device } from './storage.ts'
@@ -24,7 +24,7 @@ function show(of: HTMLElement, isFact: boolean): void {
   place()
 }
 
-/** Below the element; a fact goes above its box, clear of the keypad, where there is room. */
+/** Puts the tip below its element. The tip of a box in use (`isFact`) goes above it, clear of the keypad, where there is room. */
 function place(): void {
   if (!tip) return
   const { box, of, isFact } = tip
@@ -36,7 +36,7 @@ function place(): void {
 
 function tapped(event: MouseEvent): void {
   const target = event.target as Element
-  // The tap that gave a box the focus ends in a click on it.
+  // The tap that gave a box the focus also ends in a click on it, which must not close the tip.
   if (tip?.isFact && tip.of === target) return
   const last = tip?.of
   const inside = tip?.box.contains(target)

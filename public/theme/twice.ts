@@ -1,13 +1,13 @@
-// People press twice. The second half was meant for what stood there at the first, and not for whatever has come to that place since.
+// People press twice. If the first press has put something else in that place, the second is ignored: it was meant for what was there before.
 
-/** As far as a finger strays. Browsers also call it a double press where somebody quickly goes on to what stands beside it. */
+/** How many pixels a finger strays between two presses. Browsers also report a double click when somebody quickly presses the button beside. */
 const near = 24
 
 let swaps = 0
-/** Called where a button makes way for another one and nothing else on the screen tells. */
+/** Call it when another button takes the place of the one that was pressed, and neither a view nor a dialog changes with it. */
 export const replaced = (): void => void (swaps += 1)
 
-/** The view, the card and the dialogs that are on the screen. One question may follow another in the same dialog. */
+/** What is on the screen: the view, the card and the dialogs, with their headings, since one question may follow another in the same dialog. */
 const showing = () =>
   [
     ...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]'),
@@ -18,7 +18,7 @@ const showing = () =>
     .join()
 
 const rowOf = ({ target }: Event) => (target as Element).closest('tr, li')
-/** Of a row, or of the card of a store. */
+/** The id of the row, or of the store's card, that was pressed. */
 function idOf({ target }: Event): string | undefined {
   const one = (target as Element).closest<HTMLElement>('[data-id], [data-account]')
   return one?.dataset.id ?? one?.dataset.account
@@ -32,12 +32,12 @@ function begin(event: MouseEvent): void {
   first = { at: event.timeStamp, x: event.clientX, y: event.clientY, on: showing(), id: idOf(event), beside }
 }
 
-/** Not every tablet counts taps: there the time tells. */
+/** Whether this is the second press of two. Not every tablet counts taps in `detail`: there the time between them tells. */
 const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerEvent): boolean =>
   (detail > 1 || (pointerType === 'touch' && timeStamp - first.at < 350)) &&
   Math.hypot(clientX - first.x, clientY - first.y) <= near
 
-/** Where a press takes its row away, another one moves up; in a list that is drawn anew only its id tells. */
+/** Whether the second press is on another row: one that has moved up because the first press removed its own. After a redraw only the ids tell. */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)
   return (!!id && !!first.id && id !== first.id) || first.beside.includes(rowOf(event)!)
@@ -47,7 +47,7 @@ export function setUpTwice(): void {
   addEventListener(
     'click',
     event => {
-      // A key presses by itself.
+      // A click that was made by a key has no `detail`, and always counts.
       if (!event.detail) return
       if (!isSecond(event)) return begin(event)
       if (showing() === first.on && !isInOtherRow(event)) return

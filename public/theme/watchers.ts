@@ -1,10 +1,10 @@
-// What moves inside a page: a view that is shown, content under a new address, a full-window overlay.
+// Finds what slides in within a page: a view that is shown, content under a new address, a full-window overlay.
 import { isOurs } from './history.ts'
 
 /** How long an element keeps the class that moves it: the slide and a little more. */
 const CLASS_MS = 270
 
-/** So long after the window's load event; a page may be painted only after that. */
+/** Runs `step` so many milliseconds after the window's load event: the page may be painted only after that event. */
 export function afterLoad(ms: number, step: () => void): void {
   if (document.readyState === 'complete') setTimeout(step, ms)
   else addEventListener('load', () => setTimeout(step, ms))
@@ -36,7 +36,7 @@ export function watchAddress(): void {
   afterLoad(700, () => {
     settled = true
   })
-  // A Back event tells only the entry that it reached, so the one that shows is kept here.
+  // `popstate` tells only which entry was reached. `ours` says whether the one that shows until then was made by `history.ts`.
   let ours = isOurs(history.state)
   for (const way of ['pushState', 'replaceState'] as const) {
     const change = history[way].bind(history)

@@ -1,4 +1,4 @@
-// A list that is no wider than its card needs no scroller of its own, which would take its headings along when the page is scrolled.
+// A list that fits into its card gets the class `whole`, and no scroller of its own: in one, its headings would scroll away with the page.
 const fit: ResizeObserverCallback = changes => {
   for (const { target } of changes) {
     const isBox = getComputedStyle(target).maxHeight !== 'none'

@@ -2,7 +2,7 @@
 
 const apart = '.modal, .rnSheetHost, .rnScreen'
 
-/** How much of the widest table cannot be seen. */
+/** How many pixels of the widest table can't be seen. */
 function shortfall(column: Element): number {
   const hidden = [...column.querySelectorAll('table')].map(table => {
     if (!table.getClientRects().length || table.closest(apart)) return 0

@@ -1,4 +1,4 @@
-/** A number with its thing, one or many. */
+/** A number with its noun: "1 call", "3 calls". */
 export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
 
 /** To begin a sentence with. */
