@@ -1,8 +1,8 @@
-// Bars of what was sold: the manufacturers' parts stand on the regular sales.
+// A bar chart of what was sold: the manufacturers' parts (OEM) are on top of the regular sales.
 import { html, type Markup } from '../theme/index.ts'
 import { usd } from './figures.ts'
 
-/** The drawing is stretched to the width of its card, so its words stand beside it. */
+/** The chart is stretched to the width of its card. Its text is outside of the drawing, so that it is not stretched along. */
 const [column, height, top, bottom] = [100, 150, 10, 22]
 const base = height - bottom
 
@@ -14,7 +14,7 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
   const at = (amount: number) => top + (base - top) * (1 - amount / max)
   const scale = [0, max / 2, max]
 
-  /** What lies under the base, after more credits than sales, is not drawn. */
+  /** A bar below 0, after more credits than sales, is not drawn. */
   const bar = (i: number, kind: 'regular' | 'OEM', amount: number, from = 0) => {
     const [low, high] = [Math.max(0, from), from + amount]
     return (

@@ -16,7 +16,7 @@ import { readSold } from './cards/sold.ts'
 import { askPeriods, beginTold, followSpan, load } from './load.ts'
 import { changed, page } from './state.ts'
 
-/** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
+/** The accounts of a territory; without one, all that the login may see. They are asked for before the page knows which territory it shows. */
 const askAccounts = early(async (distributor: string, territory: string | null) => {
   const accounts = () =>
     client.from('accounts').select('id, name, territory_id, archived_at').eq('distributor_id', distributor)
@@ -28,7 +28,7 @@ const askAccounts = early(async (distributor: string, territory: string | null) 
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  // Warehouse people read some of its documents and none of its calls and quotas: all of it would look like little, or none.
+  // Warehouse people can read some of the documents, and none of the calls and quotas: their figures would be far too low.
   if (!isForReps(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
   const account = rnParam('a')

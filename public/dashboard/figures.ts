@@ -1,4 +1,4 @@
-// How this page writes money and quantities: to the dollar, because it is read for where things stand.
+// How this page writes money and quantities. Money is rounded to the dollar, because people read it for an overview.
 import { sum } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 

@@ -1,4 +1,4 @@
-// Where a territory stands: what it sold and moved over some weeks, and against its quota.
+// The Sales Tracker: what a territory has sold over some weeks, and how it stands against its quotas.
 import { startPage } from '../page/index.ts'
 import { wireMore } from './cards/more.ts'
 import { wireRep } from './cards/rep.ts'

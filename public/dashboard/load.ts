@@ -18,7 +18,10 @@ function restoreSpan(): void {
   if (!spanBox().value) spanBox().value = '13'
 }
 
-/** The choice is the device's, for territories and accounts alike. Whoever signs in later may come to another one of the two. */
+/**
+ * Loads again when other weeks are chosen. The device keeps the choice, for territories and accounts alike. `load` replaces an earlier one: somebody
+ * who signs in later may see the other of the two.
+ */
 export function followSpan(load: () => unknown): void {
   restoreSpan()
   spanBox().onchange = () => {
@@ -29,17 +32,17 @@ export function followSpan(load: () => unknown): void {
 
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
-/** In the first days of a year none of its weeks has ended or runs. */
+/** These weeks, or the present one if there are none: in the first days of a year, "year to date" has no week yet. */
 const someWeeks = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPayWeek()])
 
-/** Which weeks are turned in hangs on nobody's choice. */
+/** Which weeks are turned in. That can be asked for early, because it doesn't depend on what the page shows. */
 export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
 
 const unique = (weeks: string[]) => [...new Set(weeks)].sort()
 
 const askTold = early((from: string, to: string, territory: string | null) => readTold(client, from, to, territory))
 
-/** Every territory's weeks hang on no account, so they are asked for beside them. */
+/** For all territories, the weeks can be asked for before their accounts are known. */
 export function beginTold(): void {
   restoreSpan()
   if (page.ORG) askTold.begin(...filedWithin({ list: someWeeks(chosenWeeks()) }), null)
@@ -47,7 +50,7 @@ export function beginTold(): void {
 
 type Found = Partial<typeof page> & { unread: string[] }
 
-/** A territory's own page leaves out what it threw away. */
+/** On its own page a territory is shown without its throw-away accounts. */
 function reportedOf({ weeks, slips }: Told): Told {
   const shown = new Set(page.ACCTS.map(({ id }) => id))
   return {
@@ -81,7 +84,7 @@ async function readPeriod(): Promise<Found> {
       sheet: sheet.data,
       collected: totOf(toldIn({ list: [week] }, told).weeks, 'incentive'),
       spiff: spiff.data,
-      // Without the sheets every period looks open.
+      // Without the check-in sheets every period looks open.
       err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
   const answers: [Unread, Reading, isNone: boolean][] = [

@@ -1,10 +1,10 @@
-// What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
+// What the page reads. A document counts for the territory that its account belongs to now, even if the account was elsewhere at the time.
 import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
 import { inWeeks, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue, type Weeks } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import type { Slip, Told } from './state.ts'
 
-/** Under the week endings that they were filed under. Without a territory it is all that the login may see. */
+/** What was sold, and how many calls were made, by the week endings that they were filed under. Without a territory, all that the login may see. */
 export async function readTold(
   client: Client,
   p_from: string,
@@ -16,7 +16,7 @@ export async function readTold(
   return { data: (data as Told | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 
-/** What of it counts in these weeks, each with its own. */
+/** Those of the distributor's figures that belong to these weeks, each row with its week. */
 export const toldIn = (weeks: Weeks, told: Told): Told => ({
   weeks: inWeeks(weeks, told.weeks),
   slips: inWeeks(weeks, told.slips),
@@ -30,7 +30,7 @@ export const readSheets = (client: Client, distributor: string) =>
       .eq('distributor_id', distributor),
   )
 
-/** The old calls of these weeks: one territory's, one account's, or all. */
+/** The calls on the old runsheets in these weeks: one territory's, one account's, or all. */
 export const readOldCalls = (client: Client, weeks: string[], scope: { territory_id?: string; account_id?: string }) =>
   rnFetchAll(() =>
     client
@@ -41,7 +41,7 @@ export const readOldCalls = (client: Client, weeks: string[], scope: { territory
       .lte('visit_date', weeks.at(-1)!),
   )
 
-/** What the completed slips are worth that have no value yet. Of a reading that failed nothing is kept, so they are asked for again. */
+/** The values of completed slips that have none yet. After an error nothing is kept, so that they are asked for again. */
 export async function priceSlips(
   client: Client,
   docs: Slip[],

@@ -1,4 +1,4 @@
-// The weeks before this system: their calls stand on the old Runsheets, which know no manufacturers' parts.
+// The weeks before this system. Their calls are on the old runsheets, which don't tell the manufacturers' parts apart.
 import type { Row } from '../data/index.ts'
 import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
 
@@ -29,7 +29,7 @@ export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>
     }))
     .filter(({ week }) => weeks.includes(week))
 
-/** Whether a document counts: up to its account's last old call the Runsheets have what was sold. */
+/** Tells whether a document counts. Up to its account's last call on the old runsheets, what was sold is on those. */
 export function afterCards(cards: CardWeek[]): (doc: { account_id: string; week_ending: string | null }) => boolean {
   const last = new Map<string | null, string>()
   for (const { account_id, visit_date } of cards)

@@ -22,7 +22,7 @@ export interface Book {
   ids: ReadonlySet<string>
 }
 
-/** What is not named is none. */
+/** Figures that are not given are 0. */
 export const saleOf = (figures: Partial<Sale> & Pick<Sale, 'week_ending'>): Sale => ({
   reg: 0,
   regNet: 0,
@@ -32,7 +32,7 @@ export const saleOf = (figures: Partial<Sale> & Pick<Sale, 'week_ending'>): Sale
   ...figures,
 })
 
-/** Of the completed documents. A credit memo takes its amount off its week. */
+/** The regular sales of the completed documents. A credit memo takes its amount off its week. */
 export const docSales = (docs: Doc[]): Sale[] =>
   docs
     .filter(doc => doc.kind !== 'oem' && rnCompleted(doc))
@@ -40,7 +40,7 @@ export const docSales = (docs: Doc[]): Sale[] =>
       saleOf({ week_ending, reg: Number(billed_total), regNet: Number(cost_total) }),
     )
 
-/** A slip that is not priced yet is worth nothing. */
+/** The sales of the manufacturers' parts. A slip without a value yet counts as 0. */
 export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>): Sale[] =>
   slips
     .filter(slip => slip.kind === 'oem' && rnCompleted(slip))
@@ -52,7 +52,7 @@ export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>)
 export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>
   visits.map(({ week_ending }) => saleOf({ week_ending, calls: 1 }))
 
-/** Regular sales of territories' weeks, without what the old Runsheets have. */
+/** Regular sales of territories' weeks, without what the old runsheets have. */
 export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
   weeks.map(({ week_ending, billed, net, old_billed, old_net, calls }) =>
     saleOf({ week_ending, reg: Number(billed) - Number(old_billed), regNet: Number(net) - Number(old_net), calls }),
@@ -64,7 +64,7 @@ interface Period {
   CARDS: CardWeek[]
 }
 
-/** The slips that count here: those of the accounts reported on, after their last old call. */
+/** The slips that count here: those of the accounts reported on, after their last call on the old runsheets. */
 export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
   const shown = new Set(ACCTS.map(({ id }) => id))
   const isAfter = afterCards(CARDS)
@@ -80,7 +80,7 @@ export function booksOf(territories: { id: string; name: string }[], accounts: A
   })
 }
 
-/** What a territory sold. An old call belongs to the one that is stamped on it: most of them are matched to no account. */
+/** What a territory sold. A call on the old runsheets counts for the territory written there, because most are matched to no account. */
 export function ownOf(
   { terr, ids }: Book,
   slips: Slip[],

@@ -51,7 +51,7 @@ function salesOn(period: CheckinPeriod, told: typeof nothing): SheetSales {
   const own = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
     inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
   const papers = own(told.allInv)
-  // A document may stand there in one week and come off in another.
+  // A document may be on the sheet in one week and come off it in another, so its lines are grouped by week, too.
   const lines = grouped(inWeeks(period, told.lines), line => `${line.invoice_id} ${line.week_ending}`)
   const done = papers
     .filter(rnCompleted)

@@ -19,7 +19,7 @@ export function spanWeeks(choice: string, today = rnToday()): string[] {
   return weeks
 }
 
-/** More weeks than that would not fit side by side. */
+/** Whether the columns are months: more than 26 weeks would not fit side by side. */
 export const isByMonth = (weeks: string[]): boolean => weeks.length > 26
 
 /** A week belongs to the month that it ends in, as its sale does. */

@@ -23,18 +23,18 @@ export type Doc = Pick<
   | 'delivered_at'
   | 'voided_at'
 >
-/** One for the manufacturer's parts: it states quantities, and is worth what it is priced at. */
+/** A slip for the manufacturer's parts. It states quantities only, and its value comes from the price list. */
 export type Slip = Omit<Doc, 'billed_total' | 'cost_total' | 'incentive_total'> & Pick<Row<'rn_invoices'>, 'doc_date'>
 
-/** What a territory's stores did in a week, or those that it throws away on. */
+/** What a territory's stores did in a week; with `is_internal`, its throw-away accounts. */
 export interface TerritoryWeek {
   territory_id: string | null
   is_internal: boolean
   week_ending: string
-  /** Completed documents, as invoiced and as the distributor's share: none where there are none. */
+  /** Completed documents, as invoiced and as the distributor's share; null if there are none. */
   billed: number | null
   net: number | null
-  /** As much of them as the old Runsheets have, too. */
+  /** The part of these amounts that is on the old runsheets, too. */
   old_billed: number | null
   old_net: number | null
   incentive: number | null
@@ -71,9 +71,9 @@ export interface RepWeek {
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
-  /** Those that this login works. */
+  /** The territories that this login works. */
   MYTERRS: [] as Territory[],
-  /** Whose figures these are; nobody's while the page shows every territory. */
+  /** The territory whose figures these are; null while the page shows every territory. */
   TERR: null as Territory | null,
   ORG: false,
   /** The accounts that are reported on: nothing sold to a throw-away account is revenue. */
@@ -82,21 +82,21 @@ export const page = {
   /** The week endings that show, oldest first. */
   WEEKS: [] as string[],
   DATA: { weeks: [], slips: [] } as Told,
-  /** Every territory's, turned in or not. */
+  /** The check-in sheets of every territory, turned in or not. */
   SHEETS: [] as Sheet[],
-  /** What nothing at all could be read of: that is not none. */
+  /** What could not be read at all: its figures are unknown, not 0. */
   UNREAD: [] as Unread[],
   REP: null as RepWeek | null,
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),
   OEM_ERR: null as string | null,
-  /** The weeks that were still worked on the old Runsheets. */
+  /** The weeks that were still worked on the old runsheets. */
   CARDS: [] as CardWeek[],
   CARD_ERR: null as string | null,
 
-  /** What left the shelves this year; nothing before it has been read. */
+  /** What left the shelves this year; null until it was read. */
   SOLD: null as { rows: SoldPart[]; error: string | null } | null,
 }
 
-/** `scope`: who is reported on is known, which is once; `period`: the weeks were read; `sold`: this year's shelves were. */
+/** `scope`: the page knows which accounts it reports on, which happens once. `period`: the weeks were read. `sold`: what sold this year was read. */
 export const { changed, whenChanged } = changes<'scope' | 'period' | 'sold'>()

@@ -1,10 +1,10 @@
-// What is said beside the figures of what they leave out.
+// Words beside the figures, for what they leave out.
 import type { SlipValue } from '../session/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
 import { page, type Slip, type Unread } from './state.ts'
 
-/** Whether the old Runsheets have a part in the figures. */
+/** Whether the old runsheets have a part in the figures. */
 export function cardWords(): Markup | string {
   if (page.CARD_ERR !== null)
     return html` ${warning(`The runsheets could not be read (${page.CARD_ERR}), so the weeks before the app are missing.`)}`
@@ -27,6 +27,6 @@ export const oemWords = (docs: Slip[]): Markup =>
     ? blindWords(docs.flatMap(({ id }) => page.OEMV.get(id) ?? []))
     : html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
 
-/** A figure, unless nothing was read that it could be made of. */
+/** The figure, or a dash if what it is made of could not be read. */
 export const known = (what: Unread, stat: Stat): Stat =>
   page.UNREAD.includes(what) ? { ...stat, value: muted('—'), about: `could not read ${what}` } : stat

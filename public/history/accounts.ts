@@ -1,4 +1,4 @@
-// The way from a dealer to its account, for whoever has such pages. A dealer that was matched with none has no way, which says so.
+// The link from a dealer to its account, for people who have account pages. A dealer that was matched with no account has no link.
 import { html, type Markup } from '../theme/index.ts'
 import { hereUrl } from './address.ts'
 import { page, type Dealer } from './state.ts'

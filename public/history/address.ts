@@ -1,4 +1,4 @@
-// Each rung of the report has an address: a reload stays there, and Back walks up again.
+// Each rung of the report (all territories, one territory, a dealer, a product) has its own address: a reload stays there, and Back goes up again.
 import { rnParam, rnPushView, rnViewUrl } from '../session/index.ts'
 import { isSegment } from './figures.ts'
 import { chooseGroup } from './groups/groups.ts'
@@ -12,28 +12,28 @@ const view = () => ({
   sg: page.VIEW === 'report' ? chosen.segment : null,
 })
 
-/** Where the reader stands now. */
+/** The address of what the page shows now. */
 export const hereUrl = (): string => rnViewUrl(view()).replace(/^\//, '')
 
-/** A rung becomes a step of its own. The views of a store stay at their address. */
+/** Adds a rung to the browser's history, so that Back returns from it. The views of a store stay at their address. */
 export function pushRung(): void {
   if (page.VIEW !== 'report') return
-  // A card that was a screen has an entry of its own at this address, which nobody wants to meet on the way back.
+  // A card that filled the screen has left an entry in the history. It is replaced, because Back should not stop there.
   if ((history.state as { rnScreen?: string } | null)?.rnScreen) history.replaceState({}, '', rnViewUrl(view()))
   else rnPushView(view())
 }
 
-/** A change that is no step. */
+/** Puts a change into the address without a step for Back. */
 export function replaceRung(): void {
   if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(view()))
 }
 
-/** What the address names, as far as there is such a thing. */
+/** Chooses what the address names, as far as it exists. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
   const named = page.DEALERS.get(dealer ?? '')
   chosen.dealer = named?.key ?? null
-  // It may have moved since the address was made.
+  // The dealer may have moved to another territory since the address was made.
   const where = terr && named ? named.terr : terr
   chosen.terr = [...page.DEALERS.values()].some(one => one.terr === where) ? where! : null
   if (isSegment(segment)) chosen.segment = segment

@@ -1,4 +1,4 @@
-// A part of the history in one answer, of several megabytes perhaps, which a device reads once.
+// Reads a part of the history in one answer, perhaps of several megabytes. The device keeps it, and reads it again only once it has changed.
 import { client } from '../page/index.ts'
 import { keepCopy, keptCopy } from './kept.ts'
 
@@ -25,7 +25,7 @@ export async function readPart<Part>(
   const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
   const asked = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await keptCopy<Copy>(key)
-  // With nothing kept the download need not wait for the version.
+  // Without a copy on the device the download needn't wait for the version.
   const early = copy ? null : ask()
   const { data, error: unknown } = await asked
   const version = unknown ? null : data
@@ -36,7 +36,8 @@ export async function readPart<Part>(
   const answer = await (early ?? ask())
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
-    // Not now: writing it out takes longer than drawing the page. A history that changed since the version was asked is read again next time.
+    // Kept later, because writing it out takes longer than drawing the page. If the history has changed since its version was read, it is read again
+    // next time.
     if (version) setTimeout(() => void keepCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
     return { data: whole, error: null, known }
   }

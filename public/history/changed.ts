@@ -1,7 +1,7 @@
 import { changes } from '../page/index.ts'
 
 /**
- * `store`: it is known whose store the page shows, and its own reports can be read. `report`: choice or figures are others, and the report
- * is drawn anew. `drawn`: its cards stand on the page.
+ * `store`: the page knows which store it shows, and that store's own reports can be read. `report`: the choice or the figures have changed, and the
+ * report is redrawn. `drawn`: its cards are on the page.
  */
 export const { changed, whenChanged } = changes<'store' | 'report' | 'drawn'>()

@@ -18,7 +18,8 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   clearView()
   forgetTyped()
   drawNav(me)
-  // A store's page opens on what it sold, and an address may name a product or somebody who only sold.
+  // Whether sales are read before the first drawing: a store's page begins with them, and the address may name a product or a dealer with sales
+  // alone.
   const isWhole = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
   const history = loadHistory(session.user.id, isWhole)
   const groups = isOfStore(me.role) ? null : loadGroups()
@@ -41,7 +42,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
 async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<void> {
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
-    // Some stores are known from this system's documents alone.
+    // The store may be known from this system's own documents alone, and those could not be read.
     onceAnswered(me, () => loadLive(false).then(() => openReport(me, isElsewhere)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }
@@ -55,7 +56,7 @@ function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
   addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
 }
 
-/** Where the page opens. Answers false where the store shown has no history. */
+/** Chooses what the page opens on. Answers false if the store has no history. */
 function choose(): boolean {
   if (page.VIEW === 'stores') {
     chooseStores()

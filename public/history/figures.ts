@@ -31,16 +31,16 @@ export interface Ranked {
   prior: number
   visits: number
   terr?: string | null
-  /** The year's documents were not read here: nobody knows all that was bought, nor every call. */
+  /** The year's documents were not read here, so some purchases and calls may be missing. */
   isUnread?: boolean
-  /** Nor were those of the year before. */
+  /** The same for the year before. */
   isUnreadBefore?: boolean
   /** None of its months can be compared with the year before yet. */
   isAlone?: boolean
   data: Target
 }
 
-/** The words for each half of the business, and for both. */
+/** The words for dealerships, for independents, and for both. */
 const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
   dealership: { title: 'Dealerships', one: 'dealership', many: 'dealerships' },
   independent: { title: 'Independents', one: 'independent shop', many: 'independent shops' },
@@ -56,7 +56,7 @@ export const DIR: Record<Direction, { label: string; colour: string }> = {
   lapsed: { label: 'Nothing yet this year', colour: '#8a98ad' },
 }
 
-/** The half of the business narrows a set of accounts. One account is its own, and a group was put together by hand. */
+/** Whether the report is narrowed to dealerships or independents. One account never is, nor a group, which was put together by hand. */
 export const segOn = (): boolean =>
   page.VIEW === 'report' && !chosen.dealer && !chosen.group && !!chosen.segment && chosen.segment !== 'all'
 
@@ -67,7 +67,7 @@ const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
 export const segWords = (): (typeof SEGW)['all'] => SEGW[segOn() ? chosen.segment! : 'all']
 export const segPlural = (): string => (page.VIEW === 'stores' ? 'stores' : segWords().many)
 
-/** What was bought is not known by product: with one chosen, purchases stay the whole dealer's. */
+/** Whether a row belongs to what is chosen. Purchases are not known by product: with a product chosen, all purchases of the dealer count. */
 export const inScope: Filter = row =>
   (!chosen.terr || row.territory_code === chosen.terr) &&
   (!chosen.dealer || row.dealer === chosen.dealer) &&
@@ -75,7 +75,7 @@ export const inScope: Filter = row =>
   (!chosen.product || !('product' in row) || row.product === chosen.product) &&
   segPass(row)
 
-/** The dealers of the chosen territory, group and half of the business. */
+/** The dealers of the chosen territory, group and segment. */
 export const scopedDealers = (): Dealer[] =>
   [...page.DEALERS.values()].filter(
     dealer =>
@@ -95,15 +95,15 @@ export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.m
   return months
 }
 
-/** The first of twelve months. A sale that was taken back leaves nothing, also not the trace that fractions leave. */
+/** The sum of the first `upto` months. It is rounded, so that a sale that was taken back leaves 0 and no tiny fraction. */
 export const sumTo = (months: readonly number[], upto = 12): number =>
   Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
 
-/** Calls of the old sheets, and this system's documents after them. */
+/** How many calls there were: those on the old runsheets, and this system's documents after them. */
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
-// What is reckoned from all rows lasts until those change.
+// Sums over all rows, kept until the rows change.
 let told = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
@@ -113,7 +113,7 @@ export function forgetFigures(): void {
   byDealer = null
 }
 
-/** How many dealers have told what they sold in each month of a year. */
+/** How many dealers have reported their sales, for each month of a year. */
 function tellersIn(year: number): number[] {
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
   for (const row of page.SALES) {
@@ -122,7 +122,7 @@ function tellersIn(year: number): number[] {
   return dealers.map(({ size }) => size)
 }
 
-/** The last month that enough dealers have told: half as many as the busiest of the last twelve. 0 where none is. */
+/** The last month that enough dealers have reported: half as many as in the busiest of the last twelve. 0 for none; 12 if nobody reports at all. */
 function lastTold(year: number): number {
   const known = told.get(year)
   if (known !== undefined) return known
@@ -140,15 +140,15 @@ function monthsOver(year: number): number {
   return year < thisYear ? 12 : month - 1
 }
 
-/** The last month that a dealer has told its sales of. */
+/** The last month that a dealer has reported its sales for; 0 for none. */
 const reportedTo = (dealer: string, year: number): number =>
   dMonths(dealer, year, 'revenue').findLastIndex(month => month !== 0) + 1
 
-/** How many months of the year before stand against a dealer's year: of what it sold, those that it has told by now. */
+/** How many months of a dealer's year are compared with the year before. For sales, only those that it has reported. */
 export const comparedTo = (dealer: string, year: number, upto: number, metric: Metric = chosen.metric): number =>
   metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
 
-/** What the same months of the year before brought in scope. */
+/** The sum of the same months of the year before, for what is chosen. */
 export function sameMonths(year: number, upto: number): number {
   if (chosen.metric === 'purchases') return sumTo(monthsOf(year - 1, inScope), upto)
   const rows = page.SALES.filter(row => row.year === year - 1 && inScope(row))
@@ -156,9 +156,9 @@ export function sameMonths(year: number, upto: number): number {
 }
 
 /**
- * How many months of a year are compared with those of the year before; 0 while none can be. A month that still runs never is. What dealers sold
- * is told weeks after what they bought was invoiced: a month that is still to be reported would stand as nothing against a full one. Of one dealer
- * its own reports decide, so that the store and its rep read the same.
+ * How many months of a year are compared with those of the year before; 0 while none can be. The month that is still running never is. Dealers report
+ * their sales weeks after their purchases are invoiced, and a month without reports would count as 0 against a full one. For one dealer its own
+ * reports decide, so that the store and its rep see the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
   const bought = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
@@ -183,7 +183,7 @@ export function spanWords(upto: number): string {
   return upto === 12 ? 'full year' : upto === 1 ? 'Jan' : `Jan – ${MON[upto - 1]}`
 }
 
-/** What the year has brought: while none of its months can be compared, all of them. */
+/** The sum of the months that are compared; while none can be, of the whole year. */
 export const soFar = (months: readonly number[], upto: number): number => sumTo(months, upto || 12)
 
 const none: readonly number[] = noMonths()
@@ -209,18 +209,18 @@ function sumByDealer(): NonNullable<typeof byDealer> {
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
   (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
 
-/** Far dealers' documents are never read here, and without signal nobody's. */
+/** Whether a dealer's documents of a year were not read: this login reads none of dealers that others look after, and without signal none at all. */
 const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
   (isFar || !page.LIVE.isRead) && year >= sheetsTo
 
-/** Whether the chosen figure is one that unread documents would add to. What dealers sold is on the sheets alone. */
+/** Whether unread documents would add to the chosen figure. Sales are never on documents, so only purchases are affected. */
 export const isUnknown = (row: Pick<Ranked, 'isUnread'>): boolean => !!row.isUnread && chosen.metric === 'purchases'
 
 type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isUnreadBefore' | 'isAlone'>
 
 /**
- * Several rows as one. Of a year that is partly out of reach nothing is said: what the sheets still tell of it would pass for the whole. Without
- * signal that part is all there is, and named so.
+ * Adds up several rows. If this login can't read some documents of a year, its sum is 0: the part from the old runsheets would pass for the whole.
+ * Without signal that part is all there is, and it is shown as such.
  */
 export function together(rows: Sums[]): Sums {
   const isUnread = rows.some(row => row.isUnread)
@@ -260,7 +260,7 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
 export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
   if (isUnknown(row) || row.isAlone) return null
-  // As the figure beside it reads: +0% is no fall.
+  // Decided by the rounded percentage that shows beside it: +0% is no decline.
   if (ytd > 0) return pytd > 0 ? (pct(ytd, pytd)! >= 0 ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }

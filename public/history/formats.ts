@@ -13,7 +13,7 @@ export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(
 /** What the same months of the year before brought, where any can be compared. */
 export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')
 
-/** A change in per cent: to the tenth where it is less than one, so that a store down a little is not "+0%". None against nothing. */
+/** A change in percent, to the tenth below 1%, so that a store that is down a little is not at "+0%". Null if there is nothing to compare with. */
 export function pct(now: number, before: number): number | null {
   if (!before) return null
   const change = ((now - before) / Math.abs(before)) * 100
@@ -22,7 +22,7 @@ export function pct(now: number, before: number): number | null {
 
 export function pctCell(change: number | null): Markup {
   if (change === null) return html`<span class="muted">—</span>`
-  // Adding zero takes the sign off a nought.
+  // Adding 0 turns -0 into 0.
   return change >= 0 ? html`<span class="up">+${change + 0}%</span>` : html`<span class="down">${change}%</span>`
 }
 

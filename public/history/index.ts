@@ -1,4 +1,4 @@
-// Three years of what stores bought and sold, rung by rung; and the page of a store's own people.
+// What stores bought and sold in three years, from all territories down to one product. People who work at a store see their own store's page here.
 import { startPage } from '../page/index.ts'
 import { wireCalls } from './charts/calls/card.ts'
 import { wirePrices } from './charts/prices/strip.ts'

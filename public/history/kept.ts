@@ -1,9 +1,9 @@
 // What the device keeps of the history for each login, for work without signal.
 import { deviceStore } from '../data/index.ts'
 
-// Among the copies of other reads megabytes would be the first to be thrown out.
+// Kept apart: among the copies of other reads, something of several megabytes would be dropped first.
 const kept = deviceStore<'b'>('rn-history', 2, db => {
-  // Before, the history was kept in one piece.
+  // Earlier versions kept the history in one piece.
   if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')
   db.createObjectStore('b')
 })

@@ -1,4 +1,4 @@
-// Under the figures: up to where they come from the old sheets, and from where on they are this system's own.
+// The note under the figures: up to when they come from the old runsheets, and from when on from this system's own documents.
 import { digits, rnIsAdmin, rnLevel } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { whenChanged } from './changed.ts'
@@ -19,7 +19,7 @@ function source(): Markup {
   invoices — ${digits(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
 }
 
-/** Of dealers that others work with only the old sheets are known. */
+/** For dealers that others look after, only the old runsheets are known. */
 function far(): Markup | null {
   const count = [...page.DEALERS.values()].filter(({ isFar }) => isFar).length
   if (!count) return null

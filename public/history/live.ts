@@ -1,15 +1,15 @@
-// The system's own documents carry each account on after its last old call: as months like all others.
+// Adds this system's own documents to the history: they continue an account's months after its last call on the old runsheets.
 import { sum } from '../session/index.ts'
 import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
 /**
- * What a store bought by documents of this system, after its territory, its id and its name: year, documents and cost by month; and its half of the
- * business, if it has a type.
+ * What a store bought on this system's own documents, as a list: its territory's id, its own id and its name; for each year the number of documents
+ * and their cost by month; and whether it is a dealership or independent, if known.
  */
 export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][], (Segment | null)?]
 
-/** The half of the business that most dealers of a territory belong to: what a new account there is taken for. */
+/** Whether most dealers of a territory are dealerships or independents. A new account there is taken for the same. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
   const balance = new Map<string | null, number>()
   for (const dealer of dealers) {

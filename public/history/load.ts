@@ -1,4 +1,5 @@
-// What the page reads: once, and in two parts. Drilling, years and figures only group the same rows anew.
+// What the page reads, once and in two parts. Going down the report, or choosing another year or figure, only groups the same rows again. The calls
+// on a dealer are read when its report opens.
 import { rnFetchAll } from '../data/index.ts'
 import { client, isOfStore, newest } from '../page/index.ts'
 import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
@@ -13,7 +14,7 @@ import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows
 import { takePurchases, takeSales } from './sheets.ts'
 import { chosen, page, type Correction } from './state.ts'
 
-/** How far each year can be compared. Without signal as it was last known here. */
+/** How many months of each year can be compared. Without signal, what the device last knew. */
 async function readFull(): Promise<typeof page.FULL_TO | undefined> {
   const key = `full|${page.ME!.id}`
   const { data, error } = await client.rpc('rn_report_full_months', {}, { get: true })
@@ -28,14 +29,14 @@ async function readLive(withTest: boolean) {
   return { data, error, FULL_TO }
 }
 
-/** To be called whenever rows have come. */
+/** Call it after rows were read. */
 function settleRows(): void {
   const years = [...page.PURCHASES, ...page.SALES].map(({ year }) => year)
   page.YEARS = [...new Set(years)].sort((a, b) => b - a)
   forgetFigures()
 }
 
-/** When these can't be had, the months on screen stay as they are. */
+/** Takes over the months of this system's own documents. If they could not be read, the months on the screen stay as they are. */
 function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>, withTest: boolean): boolean {
   page.FULL_TO = FULL_TO
   page.LIVE.error = error?.message ?? null
@@ -48,22 +49,22 @@ function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>
   return true
 }
 
-/** The system's own months anew, with test documents or without. */
+/** Reads the months of this system's own documents again, with test documents or without. */
 export const loadLive = newest(readLive, async (answer, withTest) => {
   takeLive(answer, withTest)
-  // Some stores are known from these documents alone.
+  // There may be new stores, which are known from these documents alone.
   if (page.VIEW === 'stores') chooseStores()
   await changed('report')
   return page.LIVE.isRead
 })
 
 interface Corrections {
-  /** Null where there are none to be had, on the device neither. */
+  /** Null if they could not be read, and the device has no copy either. */
   data: Correction[] | null
   isLive: boolean
 }
 
-/** The corrected prices. Without signal the device's copy, so that sales stand there as they stood with it. */
+/** The corrected prices. Without signal they come from the device's copy, so that sales look the same as with it. */
 async function readCorrections(): Promise<Corrections> {
   const key = `corrections|${page.ME!.id}`
   const { data, error } = await rnFetchAll(() => client.from('rn_history_price_adjust').select())
@@ -72,21 +73,21 @@ async function readCorrections(): Promise<Corrections> {
   return { data, isLive: true }
 }
 
-/** All sales at the corrected prices. */
+/** Puts all sales at the corrected prices. */
 function takeCorrections({ data }: Corrections): void {
   page.CORRECTIONS = data && new Map(data.map(row => [correctionKey(row), row]))
   restate(page.SALES, page.CORRECTIONS)
   forgetFigures()
 }
 
-/** Whoever has corrected a price reads them again. */
+/** Reads the corrected prices again after one was changed. */
 export const loadCorrections = newest(readCorrections, async answer => {
   if (!answer.isLive) return false
   takeCorrections(answer)
   await changed('report')
 })
 
-/** The names that several parts are reported under. Without them each stands for itself. */
+/** The names that several parts are reported under. A part without such a name is a product by itself. */
 async function readReportAs(): Promise<Map<string, string>> {
   const { data } = await rnFetchAll(() =>
     client.from('rn_products').select('id, part_no, part_short, report_as').not('report_as', 'is', null),
@@ -98,8 +99,8 @@ async function readReportAs(): Promise<Map<string, string>> {
 }
 
 /**
- * Whose documents this login reads: those of the stores that it works with. The history of every territory may be open to it all the same.
- * Null for everybody's, and where nobody can tell.
+ * Tells which dealers' documents this login reads: those of the stores that it works with, even if it sees the history of every territory. Null if it
+ * reads everybody's, or if that is not known.
  */
 async function readReach(role: Profile['role'] | undefined): Promise<typeof page.REACHES> {
   if (rnIsAdmin(role) || isOfStore(role)) return null
@@ -121,7 +122,7 @@ async function readsEverywhere(role: Profile['role'] | undefined): Promise<boole
 
 const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
-/** By the names and at the prices that hold by now. Answers whether there is anything to go by. */
+/** Takes over what dealers sold, with the present product names and corrected prices. Answers whether it could be read. */
 function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
   page.SOLD = { isRead: !error, error: error?.message ?? null }
   if (error) return false
@@ -132,7 +133,7 @@ function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<type
   return true
 }
 
-/** What dealers sold, for a report that stands without it. Whoever is on the newest year stays there. */
+/** Reads what dealers sold, when the report has been drawn without it. If the newest year was chosen, the newest is chosen again. */
 export const loadSales = newest(readSales, async (answer, user) => {
   // Somebody else has signed in meanwhile.
   if (user !== page.ME?.id) return
@@ -144,8 +145,8 @@ export const loadSales = newest(readSales, async (answer, user) => {
 })
 
 /**
- * What the report is first drawn from: what dealers bought, and what they sold only where `isWhole` or nothing could be drawn without. Answers
- * why there is nothing, if it can't be had, and whether there is any beyond this login's reach.
+ * Reads what the report is first drawn from: what dealers bought, and what they sold only if `isWhole`, or if there would be nothing to draw. Answers
+ * why that failed, and in `isElsewhere` whether there is a history at all, perhaps out of this login's reach.
  */
 export async function loadHistory(
   user: string,

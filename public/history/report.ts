@@ -13,9 +13,9 @@ export interface Report {
   prev2: number[]
   /** Every dealer in scope. */
   rows: Ranked[]
-  /** Of one of those shown the year's documents were not read here. */
+  /** Of one of the dealers shown, the year's documents were not read here. */
   isUnread: boolean
-  /** Nor were those of the year before. */
+  /** The same for the year before. */
   isUnreadBefore: boolean
 }
 

@@ -2,19 +2,22 @@
 import type { Correction, Dealer, PurchaseRow, SalesRow, Segment } from './state.ts'
 
 type Words = string | null
-/** As the database writes it: nobody adds these up before they are numbers. */
+/** A number as the database writes it, which may be text. `figure` turns it into one that can be added up. */
 type Amount = number | string | null
 
 /** Some months, as 202608, how often somebody called in each, and what was bought in it. */
 type Months = [months: number[], visits: Amount[], cost: Amount[]]
 
-/** What a dealer bought, after its territory, name, account, segment, manufacturer and group; and what its store is called by now. */
+/**
+ * What a dealer bought, as a list: its territory's code and id, its name, account, segment, manufacturer and group, then the months, and at the end
+ * the present name of its store.
+ */
 export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months, called?: Words]
 
 /** Year, code and name of a product, its months and their sum, the price of a service, how many there were, and what one costs. */
 type Product = [number, Words, Words, Amount[] | null, Amount, Amount, Amount, Amount]
 
-/** What a dealer sold, after its territory, name and account; and what its store is called by now. */
+/** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */
 export type Seller = [Words, Words, string, Words, Product[], called?: Words]
 
 export const figure = (value: unknown): number => Number(value) || 0
@@ -23,7 +26,7 @@ export const figureOrNone = (value: unknown): number | null =>
 
 export const dealerKey = (code: string | null, name: string): string => `${code ?? ''}|${name}`
 
-/** The territory's code and the name under which the old sheets have a dealer. */
+/** The territory's code and the name that a dealer has on the old runsheets. */
 export function onSheets(key: string): { territory_code: string | null; dealer_name: string } {
   const [code = ''] = key.split('|', 1)
   return { territory_code: code || null, dealer_name: key.slice(code.length + 1) }
@@ -36,7 +39,7 @@ export const cleaned = (part: string | null | undefined): string =>
     .replace(/[^A-Z0-9]/g, '')
     .replace(/^0+(?=.)/, '')
 
-/** A line of products that are reported under one name. */
+/** Whether this is a product line: several parts that are reported under one name. */
 export const isLine = (product: string): boolean => product.startsWith('as:')
 
 function productKey(
@@ -80,7 +83,7 @@ export function purchaseRows(
   return [...years.values()]
 }
 
-/** `dealers`: as they are called and where they belong by now. */
+/** `dealers`: their present names and territories. */
 export const salesRows = (
   sellers: Seller[],
   reportAs: Map<string, string>,
@@ -109,7 +112,7 @@ export const salesRows = (
     })
   })
 
-/** Sales at the prices that were corrected since. Where the sheet has no price there is nothing to reckon from. */
+/** Recalculates the months of sales whose price was corrected. Without a price on the old sheet there is nothing to calculate from. */
 export function restate(sales: SalesRow[], corrections: Map<string, Correction> | null): void {
   for (const row of sales) {
     const correction = corrections?.size ? corrections.get(correctionKey(row)) : undefined

@@ -1,4 +1,4 @@
-// Which half of the business the report is about.
+// Whether the report is about dealerships, independents or both.
 import { rnParam } from '../session/index.ts'
 import { assign, device } from '../theme/index.ts'
 import { replaceRung } from './address.ts'
@@ -9,7 +9,7 @@ import { chosen, page, type Dealer, type Segment } from './state.ts'
 
 const segmentKey = 'rn.histSeg'
 
-/** As the address says, else as this device was last told, else the half that most of one's own accounts belong to. */
+/** The address decides, else the last choice on this device, else what most of one's own accounts are; without any, what buys most. */
 export function defaultSegment(): Segment | 'all' {
   const told = [rnParam('sg'), device.read(segmentKey)].find(isSegment)
   if (told) return told

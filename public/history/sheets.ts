@@ -1,10 +1,10 @@
-// The old sheets: what dealers bought by them comes first, and what they sold, many times as much to read, once that is drawn.
+// Takes over the history from the old runsheets: first what dealers bought, and after the first drawing what they sold, which is much more to read.
 import { grouped } from '../theme/index.ts'
 import { mergeLive } from './live.ts'
 import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
 import { page, type Dealer } from './state.ts'
 
-/** What each territory is called: the code whose dealers are mostly its own. */
+/** Each territory's code on the old runsheets, by its id: the one whose dealers mostly belong to that territory. */
 let codes = new Map<string, string>()
 
 function takeCodes(buyers: Buyer[]): void {
@@ -16,7 +16,7 @@ function takeCodes(buyers: Buyer[]): void {
   }
 }
 
-/** A store that has moved stands in the territory that looks after it now. */
+/** The code of the territory that looks after a store now. On the old runsheets the store may have been in another one. */
 const codeOf = (code: string | null, territory_id: string | null): string | null =>
   codes.get(territory_id ?? '') ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? code
 
@@ -44,7 +44,7 @@ export function takePurchases(buyers: Buyer[]): void {
   })
 }
 
-/** What dealers sold. Those who only did that are known from now on, and a store's documents may belong to one of them. */
+/** Takes over what dealers sold. Some are known by that alone, and a store's documents may belong to one of them, so these are merged again. */
 export function takeSales(sellers: Seller[], reportAs: Map<string, string>): void {
   mergeLive([])
   for (const [code, territory_id, name, account_id, , called] of sellers) {

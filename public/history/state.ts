@@ -4,7 +4,7 @@ import type { Profile, Territory } from '../session/index.ts'
 import type { LiveStore } from './live.ts'
 
 export type Segment = 'dealership' | 'independent'
-/** What stores bought is invoiced; what they made of it is what they told the rep: a guide, and never mixed with the other. */
+/** `purchases` were invoiced. `revenue` is what stores told the rep that they sold: a guide, which is never mixed with purchases. */
 export type Metric = 'purchases' | 'revenue'
 /** How a dealer's year compares with the one before: grew, shrank, nothing before, nothing yet. */
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
@@ -14,7 +14,7 @@ interface YearRow {
   dealer: string
   territory_code: string | null
   year: number
-  /** Twelve amounts: only these are added up. */
+  /** Twelve amounts. All sums are made from these. */
   months: number[]
 }
 
@@ -37,14 +37,14 @@ export interface SalesRow extends YearRow {
   monthly: number[]
   /** The year as the sheet has it. */
   total: number
-  /** Of one service; unknown where nobody counted them. */
+  /** The price of one service; null where nobody counted the services. */
   price: number | null
   units: number | null
   unit_cost: number | null
 }
 
 export interface Dealer {
-  /** The territory's code, a bar and the name as the history spells it. */
+  /** The territory's code, a "|", and the name as the old runsheets spell it. */
   key: string
   name: string
   terr: string | null
@@ -56,7 +56,7 @@ export interface Dealer {
   dealer_group: string | null
   /** Known from this system's own documents alone. */
   isLiveOnly?: true
-  /** The last year that the old sheets tell of: from then on this system's documents carry its history on. */
+  /** The last year on the old runsheets. From then on this system's own documents continue the history. */
   sheetsTo?: number
   /** Others look after it, and this login doesn't read its documents. */
   isFar?: true
@@ -68,13 +68,13 @@ type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
   /**
-   * Fixed while the page lives. `report`: everything, rung by rung. `store`: a store's own login on one store. `rep`: the same page of one
-   * account for those who look after it. `stores`: all that a store's login oversees.
+   * Fixed as long as the page is open. `report`: everything, from all territories down to one product. `store`: a store's own login on one store.
+   * `rep`: the same page of one account, for those who look after it. `stores`: all that a store's login oversees.
    */
   VIEW: 'report' as 'report' | 'store' | 'rep' | 'stores',
   /** The account shown, in the views of one store. */
   STORE: null as string | null,
-  /** Those that a store's login may see, or the one account. */
+  /** The stores that a store's login may see, or the one account. */
   STORES: [] as Store[],
   /** The store shown is the login's own: only then may it write. */
   HOME: false,
@@ -84,7 +84,7 @@ export const nothingRead = () => ({
   TERRS: [] as Territory[],
   PURCHASES: [] as PurchaseRow[],
   SALES: [] as SalesRow[],
-  /** Whether what dealers sold was ever read, and why not when it was last asked for. It comes after what is seen first. */
+  /** Whether what dealers sold was ever read, and why the last attempt failed. It is read after the first drawing. */
   SOLD: { isRead: false, error: null as string | null },
   /** By key, in the order in which the history names them. */
   DEALERS: new Map<string, Dealer>(),
@@ -92,13 +92,13 @@ export const nothingRead = () => ({
   YEARS: [] as number[],
   /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
   CORRECTIONS: null as Map<string, Correction> | null,
-  /** Whose documents this login reads; null for everybody's, and where nobody can tell. */
+  /** Whether this login reads a dealer's documents; null if it reads everybody's, or if that is not known. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,
   /** The history is that of every territory, not only of this login's own. */
   EVERYWHERE: true,
-  /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
+  /** This system's own documents: what stores bought on them, and how many there are; whether they were ever read, and why the last try failed. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
-  /** By year, the last month in which enough of the distributor's dealers bought to compare it. Told by all, also to whoever reads one store. */
+  /** By year, the last month in which enough dealers bought to compare it. All dealers of the distributor count, also on the page of one store. */
   FULL_TO: {} as Record<number, number>,
   /** Whether test documents count. */
   WITH_TEST: false,
@@ -120,11 +120,11 @@ export const nothingChosen = () => ({
   year: 0,
   segment: null as Segment | 'all' | null,
   direction: null as Direction | null,
-  /** What the whole organisation is ranked by, and how many accounts of that list show. */
+  /** What the whole organization is ranked by, and how many accounts of that list show. */
   top: 'acct' as 'acct' | 'terr',
   more: 50,
 })
 export const chosen = nothingChosen()
 
-/** One store's page, whoever reads it. */
+/** Whether this is the page of one store, for its own people or for those who look after it. */
 export const isStorePage = (): boolean => page.VIEW === 'store' || page.VIEW === 'rep'

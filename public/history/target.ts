@@ -13,5 +13,5 @@ export interface Target {
 export const drillAttr = (target: Target): Markup =>
   html`${Object.entries(target).map(([what, value]) => value && html` data-${what}="${value}"`)}`
 
-/** The reading of a part of a drawing. It is markup already, and shows as it was made. */
+/** The words that a part of a chart shows beside the pointer. They are markup already, and drawn as such. */
 export const tipAttr = ({ markup }: Markup): Markup => html` data-tip="${markup}"`

@@ -4,7 +4,7 @@ import { rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../theme/index.ts'
 import { chosen, isStorePage, nothingChosen, nothingRead, page } from './state.ts'
 
-/** Whoever was here before has left nothing. */
+/** Clears all that was read and drawn for the person who was signed in before. */
 export function clearView(): void {
   assign(chosen, nothingChosen())
   assign(page, nothingRead())
@@ -15,13 +15,13 @@ export function clearView(): void {
   for (const id of ['groupPanel', 'cproCard', 'rrReport', 'rrProduct', 'shopCard', 'tools']) $(id).hidden = true
 }
 
-/** Who comes in, and through which address, decides. Answers whether there is anything to see for them. */
+/** Chooses the view by the person's role and the address. Answers whether there is anything for them to see. */
 export async function settleView(me: Partial<Profile>): Promise<boolean> {
   const account = isOfStore(me.role) ? null : rnParam('a')
   if (account) {
     const { data, error, status } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
     const isWorking = rnCanWork(me.role)
-    // An address can name what is no account at all, and will never be answered otherwise.
+    // A status of 400 means that the address names no account at all: trying again would not help.
     if (error && status !== 400) startLater('the account', error.message)
     else if (!data) say('That account is not one you can see.')
     else if (!isWorking) say(`What ${data.name} sells is outside your reach.`)
@@ -46,7 +46,7 @@ export async function settleView(me: Partial<Profile>): Promise<boolean> {
   return true
 }
 
-/** In place of the report. */
+/** Shows words in place of the report. */
 export const say = (words: Markup | string): void => draw($('body'), html`<p class="card">${words}</p>`)
 
 export const storeName = (): string => page.STORES.find(({ id }) => id === page.STORE)?.name ?? ''
@@ -67,12 +67,12 @@ export function drawNav({ role, territory_id }: Partial<Profile>): void {
   else rnNav('dashboard.html', role, null, territory_id)
 }
 
-/** What stays as it is while the page lives. */
+/** Draws what stays the same as long as the page is open. */
 export function drawView({ role, dealer_id }: Partial<Profile>): void {
   const isAlone = isStorePage()
-  // Every rung of the report begins at its top. On a store's own page Back leads to where one was.
+  // Each rung of the report begins at its top. On a store's page, Back returns to where the reader was.
   history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
-  // What a store made is what its people are measured on. Whoever looks after many goes by what was invoiced.
+  // People at a store are measured by what it sold. Those who look after many stores go by what was invoiced.
   chosen.metric = isAlone ? 'revenue' : 'purchases'
   $('titleSub').textContent = subs[page.VIEW]
   $('cproCard').hidden = $('shopCard').hidden = !isAlone || !page.STORE

@@ -1,4 +1,4 @@
-// One account's figures: the same weeks and the same reckoning, and what only makes sense for one store.
+// The Sales Tracker of one account: the same weeks and figures as for a territory, and some that only make sense for one store.
 import { inTime, newest, planAhead, readTerritories, startLater } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
 import { everyWeeks, $, assign, draw, html, rnLoading } from '../../theme/index.ts'
@@ -11,7 +11,7 @@ type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
 
 export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
   const [[found, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
-  // A refusal says that there is no such account; a fault says nothing of it.
+  // A refusal means that there is no such account. After any other error nobody knows, and the page tries again.
   if (found.error && (!found.status || found.status >= 500)) return startLater('this account', found.error.message)
   const account = found.data
   page.TERRS = territories.data ?? []
@@ -32,7 +32,7 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
       const weeks = chosenWeeks()
       rnLoading(true)
       $('period').ariaBusy = 'true'
-      // Its next call is among them.
+      // The account's next call is among the figures.
       if (account.territory_id) await inTime(planAhead(account.territory_id))
       const figures = await readFigures(id, weeks).finally(() => rnLoading(false))
       return { weeks, figures }

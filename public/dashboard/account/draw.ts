@@ -21,7 +21,7 @@ export function drawAccount(account: Account, found: Figures): void {
   pointToHistory(found)
 }
 
-/** An account may have been several dealers on the old Runsheets: the latest one leads on. */
+/** Links to the account's history. On the old runsheets it may have been several dealers: the link leads to the latest. */
 function pointToHistory({ months }: Figures): void {
   const last = months.toSorted((a, b) => b.year - a.year || b.month - a.month)[0]
   $('toHistory').hidden = !last

@@ -1,4 +1,4 @@
-// What an account has on file besides its sales: documents, the old Runsheets, machines on loan.
+// What an account has on file besides its sales: documents, the old runsheets, machines on loan.
 import { rnCompleted, rnKindLabel, rnVoid, totOf, usDate } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { muted, usd } from '../figures.ts'

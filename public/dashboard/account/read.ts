@@ -79,13 +79,13 @@ const readAll = (id: string, year: string) =>
     client.rpc('rn_shelf_names', { p_account: id, p_year: Number(year) }, { get: true }),
   ])
 
-/** With the week in which it counts, should another day have closed the week then. */
+/** The row with the week in which it counts now: weeks may have ended on another day when it was filed. */
 const inWeek = <Found extends { week_ending: string | null }>(row: Found): Found => ({
   ...row,
   week_ending: row.week_ending && rnSnapWeekEnd(row.week_ending),
 })
 
-/** Answers why not, where any of it could not be read: half an account would look like a whole one. */
+/** Answers a message if any of it could not be read: half of an account's figures would look like all of them. */
 export async function readFigures(id: string, weeks: string[]) {
   const year = rnToday().slice(0, 4)
   const [answers, old] = await Promise.all([
@@ -108,7 +108,7 @@ export async function readFigures(id: string, weeks: string[]) {
           .filter(isInPot)
           .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
       ),
-      // Who was never paid has no row.
+      // An account that was never paid has no row.
       paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),

@@ -15,7 +15,7 @@ export interface Part {
   key: string
   sold: number
   restocked: number
-  /** How many times two counts met. */
+  /** How many times one count followed another. */
   spans: number
   /** The store's own service price, and what came of all services that sold; nothing without a price. */
   price: number
@@ -53,13 +53,13 @@ function walk(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   return found
 }
 
-/** Of one service, and of all that one container yields. */
+/** What a store asks for one service, and for all services that one container yields. */
 interface Price {
   service: number
   container: number
 }
 
-/** Each part under one name, whatever was written on the shelf. */
+/** Adds up each part, the most sold first. Parts without two counts are left out. */
 export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>): Part[] {
   return [...grouped(lines, ({ part_no }) => part_no)]
     .map(([key, own]) => {

@@ -1,4 +1,4 @@
-// What stands over one account's cards.
+// The figures above one account's cards.
 import { rnCompleted, rnMidday, rnToday, rnVoid, sum, totOf, usDate } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { salesStats } from '../cards/tiles.ts'

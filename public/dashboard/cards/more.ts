@@ -1,4 +1,4 @@
-// What is looked at now and then stays folded away.
+// The button that unfolds the cards that people need only now and then.
 import { $ } from '../../theme/index.ts'
 import { whenChanged } from '../state.ts'
 import { drawTurnedIn } from './turned-in.ts'

@@ -18,7 +18,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
-  // A retired store is paid what it is owed, and has nothing more to enter.
+  // A retired store may still be paid what it is owed, but nobody waits for an entry.
   const open = page.ACCTS.filter(({ archived_at }) => !archived_at)
   const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">
@@ -49,7 +49,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   </section>`
 }
 
-/** How far the sheet is that closes the period. */
+/** The state of the check-in sheet that closes the period. */
 function sheetState(end: string): Markup {
   if (page.UNREAD.includes('the check-in sheets')) return muted('—')
   const sheet = page.SHEETS.find(

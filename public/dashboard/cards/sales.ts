@@ -76,10 +76,7 @@ function salesCard(): Markup {
     </table></div>`
 }
 
-/**
- * Where the weeks don't fit side by side, those that somebody comes for are the last ones. What room is left goes to the names beside them, so
- * that no week is cut in half.
- */
+/** Scrolls to the last weeks, which people come for, if not all fit. The names take the room that is left, so that no week is cut in half. */
 export function showNewest(card: HTMLElement): void {
   const table = card.querySelector<HTMLTableElement>('.weeks')!
   const scroller = table.parentElement!
@@ -96,7 +93,7 @@ export function showNewest(card: HTMLElement): void {
 
 export const wireSales = (): void =>
   whenChanged(['period'], () => {
-    // Rows of nothing would pass for weeks without a sale.
+    // Without the documents every row would be empty, and pass for weeks without a sale.
     $('sales').hidden = page.UNREAD.includes('the documents and calls')
     draw($('sales'), salesCard())
     showNewest($('sales'))

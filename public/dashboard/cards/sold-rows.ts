@@ -2,7 +2,7 @@
 import { totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
-/** One part in one territory, as the database reckons it between the first count of each shelf and the last. */
+/** What sold of one part in one territory. The database adds it up between the first count of each shelf and the last. */
 export interface SoldPart {
   territory_id: string | null
   part: string
@@ -10,7 +10,7 @@ export interface SoldPart {
   restocked: number
   /** At each store's own service price. */
   revenue: number | null
-  /** On how many it was, and on how many of them it sold without a price, so without revenue. */
+  /** On how many shelves the part was, and on how many of them it sold without a price, so without revenue. */
   shelves: number
   unpriced: number
 }

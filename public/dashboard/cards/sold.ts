@@ -1,4 +1,4 @@
-// What sold off the shelves this year against what was put on them: the database reckons it, over every call of the year.
+// What sold off the shelves this year against what was put on them. The database adds it up, over every call of the year.
 import { client, newest, scopeWords } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, capital, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -7,12 +7,12 @@ import { booksOf } from '../sales.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { mostSold, movedOf, shareOf, type Moved, type SoldPart } from './sold-rows.ts'
 
-/** Whatever the weeks, the year is the same: it is asked for once. */
+/** Read only once: it covers the whole year, whichever weeks are chosen. */
 export const readSold = newest(
   async () =>
     client.rpc('rn_sold_vs_restocked_json', {
       p_year: Number(rnToday().slice(0, 4)),
-      // Every account that the login may see.
+      // Null stands for every account that the login may see.
       p_accounts: page.TERR ? page.ACCTS.map(({ id }) => id) : (null as never),
     }),
   async ({ data, error }) => {

@@ -7,7 +7,7 @@ import { spanLabel } from '../span.ts'
 import { page, whenChanged, type Slip } from '../state.ts'
 import { known, oemWords } from '../words.ts'
 
-/** What these sales and the old Runsheets of the span come to: a territory's, or an account's. */
+/** What these sales and the old runsheets of the span come to: a territory's, or an account's. */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
   const { WEEKS, CARDS } = page
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))

@@ -47,7 +47,7 @@ function turnedInCard(): Markup {
     ${!books.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
 }
 
-/** Folded away it has no width, so that it is drawn again when it comes into sight. */
+/** Also called when the card is unfolded: before that it has no width by which it could be scrolled. */
 export function drawTurnedIn(): void {
   $('turnedIn').hidden = page.UNREAD.includes('the check-in sheets')
   draw($('turnedIn'), turnedInCard())

@@ -7,13 +7,13 @@ import type { Figures } from './figure.ts'
 /** By territory and week ending. */
 export type AppFigures = Map<string, Map<string, Figures>>
 
-/** Documents that net to nothing are a figure, none are not. */
+/** The sum of these amounts; null if there are none. Documents that add up to 0 are a figure, too. */
 const totalOf = (amounts: (number | null)[]) => {
   const some = amounts.filter(amount => amount !== null)
   return some.length ? sum(some) : null
 }
 
-/** Whole histories move with an account that moves. */
+/** An account's documents count for its present territory, also those from before it moved there. */
 export function appFigures(told: Told, accounts: Account[], values: ReadonlyMap<string, SlipValue>): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
   const weeks = told.weeks.filter(({ is_internal }) => !is_internal)
@@ -28,7 +28,7 @@ export function appFigures(told: Told, accounts: Account[], values: ReadonlyMap<
     if (!figures.has(territory)) figures.set(territory, new Map())
     figures.get(territory)!.set(week, {
       sales: totalOf(sales.get(key)?.map(({ net }) => net) ?? []),
-      // A slip without a single price says nothing of its worth.
+      // A slip with no price for any of its parts is left out: nobody knows what it is worth.
       oem_sales: totalOf(priced.filter(({ net, blind }) => net || !blind.length).map(({ net }) => net)),
     })
   }

@@ -13,7 +13,7 @@ import { wireWorkbook } from './workbook/take.ts'
 async function mount(): Promise<void> {
   $('quotas').hidden = false
   const { ORG, TERR, MYTERRS } = page
-  // Without its documents its goals would read as missed, or as never entered.
+  // This login can't read the territory's documents, so its goals would seem missed, or never entered.
   if (!ORG && !MYTERRS.some(({ id }) => id === TERR!.id))
     return note(html`<p>Territory ${TERR!.name} is another's, so its sales and quotas are not shown here.</p>`)
   try {
@@ -23,14 +23,14 @@ async function mount(): Promise<void> {
   }
 }
 
-/** On paper the tracker stands alone. */
+/** Prints the tracker without the rest of the page. */
 function print(): void {
   document.body.classList.add('printTrk')
   afterPrint(() => document.body.classList.remove('printTrk'))
   window.print()
 }
 
-/** The address keeps the year for whoever comes back to it. */
+/** Shows another year, and keeps it in the address for a reload. */
 function chooseYear(year: string): void {
   const address = new URL(location.href)
   address.searchParams.set('y', year)

@@ -1,4 +1,4 @@
-// What a week counts as, and who says so: each of its two figures is decided by itself.
+// Which figure counts for a week, and where it comes from. Sales and OEM sales are decided separately.
 import type { Row } from '../../data/index.ts'
 import { rnIsWeekEnd, rnSnapWeekEnd } from '../../session/index.ts'
 
@@ -21,11 +21,11 @@ interface Figure {
 const standing = ({ source, week_ending }: StoredWeek): number =>
   (source === 'typed' ? 2 : 0) + (rnIsWeekEnd(week_ending) ? 1 : 0)
 
-/** By the week that ends nearest. Of two rows for one week, what was typed stands above a workbook's, and then the one of its very day. */
+/** Stored rows by the week whose end is nearest to their date. Of two for one week, what was typed wins over a workbook's, then the exact date. */
 export const storedByWeek = (rows: StoredWeek[]): Map<string, StoredWeek> =>
   new Map(rows.toSorted((a, b) => standing(a) - standing(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
 
-/** A figure that was corrected is still the workbook's last entry, one that was taken out is none. */
+/** The last week that the workbook has an entry for. An entry that was corrected since still counts, one that was cleared doesn't. */
 const lastImported = ({ stored }: Known, kind: Kind): string =>
   [...stored].reduce((last, [week, row]) => {
     const isEntry = row.source === 'import' || (row.from_workbook && row[kind] !== null)
@@ -33,8 +33,8 @@ const lastImported = ({ stored }: Known, kind: Kind): string =>
   }, '')
 
 /**
- * A workbook speaks for every week up to its last entry, blanks included: it puts a fortnight's sales on the second week, and filling the first
- * from our own documents would count them twice.
+ * What a week counts as. Up to its last entry the workbook decides, also where it is blank: it has the sales of two weeks in the second one, and
+ * filling the first from our own documents would count them twice.
  */
 export function figure(week: string, kind: Kind, known: Known): Figure {
   const row = known.stored.get(week)

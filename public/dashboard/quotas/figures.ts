@@ -1,4 +1,4 @@
-// How the quota tracker writes what it has reckoned.
+// How the quota tracker writes its figures.
 import { percentOf } from '../../session/index.ts'
 
 const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })

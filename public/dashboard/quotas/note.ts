@@ -1,7 +1,7 @@
-// The one card that stands where there are no numbers.
+// The card that takes the place of the quota tracker's numbers when there are none.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 
-/** Without words the numbers have their place back. */
+/** Shows the card with these words. Null shows the numbers again. */
 export function note(words: Markup | null): void {
   $('quotaNote').hidden = !words
   $('quotaTiles').hidden = !!words

@@ -36,7 +36,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
     if (!plan) return territory
     const weeks = planWeeks(plan)
     const known = {
-      // Another year's workbook covers nothing in this one.
+      // Weeks of other years are left out: their workbook must not cover any of this year's.
       stored: new Map([...storedByWeek(storedOf.get(territory.id) ?? [])].filter(([week]) => weeks.includes(week))),
       app: own.app.get(territory.id) ?? new Map(),
     }

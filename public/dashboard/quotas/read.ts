@@ -13,7 +13,7 @@ import { termColumns, termsOf } from './terms.ts'
 /** Why an answer can't be relied on; null when it can. */
 export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
-/** The usual terms stand until the distributor's own are known. Answers whether they are. */
+/** Reads the distributor's own terms; until then the usual ones apply. Answers whether they are known. */
 export async function readTerms(): Promise<boolean> {
   const answer = await client
     .from('rn_distributor_settings')
@@ -33,7 +33,7 @@ async function readRight(): Promise<boolean> {
 
 let asked: Promise<void> | undefined
 
-/** What holds for every year: read once, and after a failure with the next year that is. */
+/** Reads what is the same for every year. That happens once, and after a failure again with the next year. */
 export const settled = (): Promise<void> =>
   (asked ??= Promise.all([readTerms(), readRight()]).then(known => {
     if (known.includes(false)) asked = undefined
@@ -46,7 +46,7 @@ export const readPlans = (territory?: string) =>
     return territory ? plans.eq('territory_id', territory) : plans
   }, ['fiscal_year', 'id'])
 
-/** Under the dates that they were filed under, as are the documents. */
+/** The stored figures of these weeks, found by the dates that they were filed under. */
 export const readStored = (weeks: string[], territory?: string) =>
   rnFetchAll(() => {
     const [from, to] = filedWithin({ list: weeks })

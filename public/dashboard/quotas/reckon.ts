@@ -8,7 +8,7 @@ export interface Stretch {
   weeks: string[]
   sales: number
   goal: number | null
-  /** Less than nothing once there is more than the goal. */
+  /** Below 0 once the goal is exceeded. */
   remaining: number | null
   gone: number
   left: number

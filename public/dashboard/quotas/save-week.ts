@@ -15,7 +15,7 @@ const turns = new Map<string, Promise<void>>()
 
 const placeOf = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
-/** Null for a blank box, and not a number for what is none: a lone sign empties nothing. */
+/** The number in a box; null when it is blank, NaN when it can't be read, as with a lone "-", which must not clear the figure. */
 function figureIn({ value, validity }: HTMLInputElement): number | null {
   if (validity.badInput) return NaN
   const text = value.replace(/[$,\s]/g, '')
@@ -25,7 +25,7 @@ function figureIn({ value, validity }: HTMLInputElement): number | null {
 /** Only the figure that was typed is written: the other one may never have been read, or be on its way. */
 function write(week: string, kind: Kind, value: number | null) {
   const row = {
-    // Filed under the day that closed the week then, it stays there.
+    // A stored week keeps its date, even if weeks end on another day now.
     key: { territory_id: page.TERR!.id, week_ending: quotas.stored.get(week)?.week_ending ?? week },
     now: { [kind]: value },
     known: { [kind]: storedOf(week, kind) },
@@ -41,7 +41,7 @@ function savedWords(kind: Kind, week: string, value: number | null): Markup {
     value === null
       ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
       : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
-  // What failed before would be out of sight, and out of mind.
+  // This message replaces the one about an earlier failure, so those weeks are named again.
   const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(one => !turns.has(one))
   return html`${words}${failed.length > 0 && html` ${warning(`Not saved yet: ${failed.sort().map(usDate).join(', ')}.`)}`}`
 }
@@ -52,19 +52,19 @@ const mayBeNegative = (value: number, week: string) =>
     { costs: true },
   )
 
-/** The box has its stored figure back, selected for whoever is in it. */
+/** Puts the stored figure back into the box, and selects it if somebody is in there. */
 function restore(box: HTMLInputElement): void {
   const { week, kind } = placeOf(box)
   box.value = shownIn(week, kind)
   if (box === document.activeElement) box.select()
 }
 
-/** `text` stood in the box when it was left, and meant `value`. */
+/** Saves a figure. `text` is what the box held when it was left, `value` the number that it means. */
 async function save(box: HTMLInputElement, text: string, value: number | null): Promise<void> {
   const { week, kind } = placeOf(box)
   const key = boxKey(week, kind)
   const isLast = () => quotas.typed.get(key) === text
-  // Typed anew meanwhile: that comes next.
+  // The box was typed in again: that save comes next.
   if (!isLast()) return
   const settle = () => {
     if (isLast()) quotas.typed.delete(key)
@@ -105,7 +105,7 @@ function leave(box: HTMLInputElement): void {
   turns.set(week, turn)
 }
 
-/** What stands in the box in use is somebody's work, too. */
+/** Whether the box in use holds a figure that is not saved. */
 function isTyping(): boolean {
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement) || !$('weekRows').contains(box)) return false
@@ -113,7 +113,7 @@ function isTyping(): boolean {
   return figureIn(box) !== storedOf(week, kind)
 }
 
-/** Whoever goes on right after typing waits for the save, and is asked only where it failed. */
+/** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   rnLoading(true)
   await Promise.all(turns.values()).finally(() => rnLoading(false))

@@ -17,13 +17,13 @@ export const quotas = {
   PLAN: null as Plan | null,
   stored: new Map<string, StoredWeek>(),
   app: new Map<string, Figures>(),
-  /** What was saved since the last reading began: that may have been too early to see it. */
+  /** Rows that were saved since the last read began: its answer may lack them. */
   saved: [] as StoredWeek[],
-  /** What stands in boxes and is not saved, or not yet. */
+  /** What was typed in boxes and is not saved yet, or could not be. */
   typed: new Map<string, string>(),
 }
 
-/** A week that has neither figure is none, to the database as well. */
+/** Keeps a stored week. One without either figure counts as not stored, in the database as well. */
 export function hold(row: StoredWeek): void {
   const week = rnSnapWeekEnd(row.week_ending)
   if (row.sales === null && row.oem_sales === null) quotas.stored.delete(week)

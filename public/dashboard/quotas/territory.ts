@@ -105,7 +105,7 @@ function setUpHtml(): Markup {
     <p class="sub">The weeks of fiscal ${current} that were billed before Fieldhand can be typed in, or read off a Sales Tracking workbook dropped on <b>Bring in a tracking workbook</b>. That is a bridge for this one year, not how the tracker is kept.</p>`
 }
 
-/** Also after a year was saved or a workbook brought in; that year shows then. */
+/** Reads and draws a year. After a year was saved or a workbook brought in, it is called with that year. */
 export const loadTerritory = newest(read, found => {
   if ('why' in found) {
     note(html`<p>Could not read the plan: ${found.why}</p>`)

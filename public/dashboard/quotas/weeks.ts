@@ -23,7 +23,7 @@ export function storedOf(week: string, kind: Kind): number | null {
   return stored === null ? null : Number(stored)
 }
 
-/** What was typed and could not be saved is still somebody's work. */
+/** What a box shows: what was typed and is not saved, or else the stored figure. */
 export function shownIn(week: string, kind: Kind): string {
   return quotas.typed.get(boxKey(week, kind)) ?? storedOf(week, kind)?.toFixed(2) ?? ''
 }
@@ -58,7 +58,7 @@ function rowsHtml({ sales, oem }: Reckoning): Markup {
   )}`
 }
 
-/** Rows that stand there stay, and so does the box in use. */
+/** Redraws the rows. Those that were there stay the same elements, and so does the box in use. */
 export function drawWeeks(reckoning: Reckoning): void {
   drawRows($('weekRows'), rowsHtml(reckoning))
   rnKeypad.claim($('weekRows'))

@@ -7,7 +7,7 @@ export type Plan = Row<'rn_sales_plans'>
 /** Month and day on which fiscal years begin where a distributor has not said otherwise. */
 export const YEAR_START = '11-01'
 
-/** A day that its month does not have falls into the next one. */
+/** The first day of a fiscal year. If its month doesn't have that day, it is in the next month. */
 export function fiscalDay1(year: number, start: string): string {
   const [month, day] = start.split('-').map(Number)
   return rnIsoOf(new Date(year - 1, month! - 1, day, 12))
@@ -24,13 +24,13 @@ export function fiscalStart(year: number, start: string): string {
   return Array.from({ length: 7 }, (_, day) => rnAddDays(first, day)).find(rnIsWeekEnd)!
 }
 
-/** They end on the day that closes the week by now: another one may have done so when the year was set up. */
+/** The weeks of a year, by their last days. They follow the day on which weeks end now, which may have been another when the year was set up. */
 export function planWeeks({ first_week_ending, weeks }: Pick<Plan, 'first_week_ending' | 'weeks'>): string[] {
   const first = rnSnapWeekEnd(first_week_ending)
   return Array.from({ length: weeks }, (_, week) => rnAddDays(first, 7 * week))
 }
 
-/** What does not go into four goes to the last one. */
+/** Weeks that are left over go to the last quarter. */
 export function quartersOf(weeks: string[]): string[][] {
   const size = Math.floor(weeks.length / 4)
   return [0, 1, 2, 3].map(n => weeks.slice(n * size, n < 3 ? (n + 1) * size : undefined))

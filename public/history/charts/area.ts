@@ -7,14 +7,14 @@ import { gridLines, lastYearColour, niceMax, px } from './scale.ts'
 const [left, right, top, base, height] = [58, 12, 12, 222, 250]
 const accent = 'var(--accent)'
 
-/** Each drawing has a fading colour of its own. */
+/** Counts the charts, because each has a gradient with an id of its own. */
 let drawn = 0
 
 interface Years {
   year: number
   cur: readonly number[]
   prev: readonly number[]
-  /** How many months of the year there are. */
+  /** How many months of the year are drawn. */
   curN: number
   /** How many of them are whole enough to be compared. */
   fairN?: number

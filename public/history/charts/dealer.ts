@@ -1,4 +1,4 @@
-// One dealer: what it made of what it bought; and its quarters, where nobody knows what it sold.
+// One dealer's shares: what it sold against what it bought, or its quarters where nobody knows what it sold.
 import { html, type Markup } from '../../theme/index.ts'
 import { dMonths, isUnknown, soFar, spanWords, sumTo } from '../figures.ts'
 import type { Report } from '../report.ts'

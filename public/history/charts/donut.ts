@@ -17,7 +17,7 @@ export interface Slice {
   isOn?: boolean
 }
 
-/** What the list needs to name things. Where it can't have it beside the ring, it stands beneath. */
+/** In pixels: the list's width, its distance from the ring, and the ring's smallest and largest size. Where both don't fit, the list goes below. */
 const [list, gap, smallest, largest] = [224, 16, 150, 210]
 
 export function donut(width: number, slices: Slice[], centre: string, word: string): Markup {
@@ -41,7 +41,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
     `${px(middle + r * Math.sin(part * 2 * Math.PI))} ${px(middle - r * Math.cos(part * 2 * Math.PI))}`
   const whole = (colour: string, more?: Markup) =>
     html`<circle cx="${middle}" cy="${middle}" r="${px((outer + inner) / 2)}" fill="none" stroke="${colour}" stroke-width="${px(outer - inner)}"${more}/>`
-  // The hole has room for a short word.
+  // A long text in the middle is broken into two lines.
   const cut = word.length > 14 ? word.indexOf(' ', word.length / 2 - 4) : -1
   const lines = cut < 0 ? [word] : [word.slice(0, cut), word.slice(cut + 1)]
   let from = 0
@@ -64,7 +64,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
 
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
-  // All other ways stand in the tables below, for whoever works by keys.
+  // Only a slice that narrows the lists below is a button. Where the others lead, the tables below lead as well, also by keys.
   const name =
     isOn === undefined
       ? html`<span class="name">${label}</span>`

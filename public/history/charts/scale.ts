@@ -1,4 +1,4 @@
-// What all drawings of the report share: how tall they are drawn, how short their figures are, and the colours of what is ranked.
+// What all charts of the report share: their axis, short figures, and colors.
 import { html, type Markup } from '../../theme/index.ts'
 
 const steps = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8]
@@ -23,7 +23,7 @@ export function usdK(n: unknown): string {
   return `${Number(n) < 0 ? '-' : ''}$${short()}`
 }
 
-/** The first item of a ranking has the first, and so on. */
+/** The color of an item, by its place in a ranking. */
 export const ranked = (i: number): string => palette[i % palette.length]!
 const palette = [
   '#3da5ff',
@@ -39,7 +39,7 @@ const palette = [
   '#c084fc',
   '#2dd4bf',
 ]
-/** All that are too small for a colour of their own. */
+/** For all items that are too small for a color of their own. */
 export const othersColour = '#5b6b82'
 export const lastYearColour = '#8a98ad'
 
@@ -54,7 +54,7 @@ export const gridLines = (left: number, right: number, top: number, y: (value: n
         <text x="${left - 8}" y="${px(y(part * top)) + 4}" text-anchor="end">${usdK(part * top)}</text>`,
   )}`
 
-/** Says which colour stands for what. */
+/** Says which color stands for what. */
 export const legend = (...entries: (readonly [words: string, colour: string, isDashed?: boolean])[]): Markup =>
   html`<p class="legend">
     ${entries.map(

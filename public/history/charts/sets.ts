@@ -1,4 +1,4 @@
-// What a set of dealers is made of, how its members do, and who leads.
+// The cards on a set of dealers: their shares, who grows or declines, and who leads.
 import { digits } from '../../session/index.ts'
 import { capital, html, type Markup } from '../../theme/index.ts'
 import {
@@ -47,7 +47,7 @@ export function shareCard(title: Markup | string, sub: string, rows: Ranked[], w
 }
 
 export function moversCard({ rows, label, year }: Report): Markup {
-  // Those of a group were chosen by hand, and so was their list.
+  // The list of a group is not narrowed: its members were chosen by hand.
   const canNarrow = !chosen.group
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)

@@ -3,7 +3,7 @@ import { $, draw, element, html } from '../../theme/index.ts'
 import { changed, whenChanged } from '../changed.ts'
 import { page } from '../state.ts'
 
-/** How long a reading stays after a tap, and how long the window has to keep its size before the report is drawn for it. */
+/** In milliseconds: how long the words stay after a tap, and how long the window has to keep its size before the charts are drawn for it. */
 const [hold, calm] = [2500, 250]
 
 export function wireTips(): void {
@@ -43,7 +43,7 @@ export function wireTips(): void {
   keepWidth()
 }
 
-/** Drawings are made for the width they stood in, and are made again when that has changed. */
+/** Charts are drawn for the width of the page, and drawn again when that has changed. */
 function keepWidth(): void {
   let drawnFor = 0
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -12,7 +12,7 @@ import { yearBars } from './years.ts'
 
 const modeKey = 'rn.histChart'
 
-/** Holds for every rung, and for the next visit from this device. */
+/** Keeps the choice of lines or bars on this device, for the whole report. */
 export const setChartMode = (mode: string): boolean => device.write(modeKey, mode)
 const isBars = (): boolean => device.read(modeKey) === 'bars'
 
@@ -25,7 +25,7 @@ const sources = {
 
 export function trendCard(report: Report): Markup {
   const { year } = report
-  // What was bought is not known by product.
+  // Purchases are not known by product.
   const isGuideOnly = !!chosen.product && chosen.metric === 'purchases'
   const [cur, prev, prev2] = isGuideOnly
     ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
@@ -55,13 +55,13 @@ export function trendCard(report: Report): Markup {
   return card('hTrend', title, sub, drawing, control)
 }
 
-/** How far the line of the year goes, and how far it can be compared. */
+/** `curN`: how many months of the year are drawn. `fairN`: how many of them can be compared. */
 function known({ year, upto, isUnread }: Report, reported: readonly number[] | null): { curN: number; fairN: number } {
   if (year !== page.YEARS[0]) return { curN: 12, fairN: 12 }
-  // What dealers sold is told later than what they bought is invoiced: until then it isn't nothing.
+  // Dealers report their sales later than their purchases are invoiced: a month that nobody has reported yet is not 0.
   const told = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
   const last = Math.min(told, lastDataMonth(year))
-  // Of a dealer whose documents were not read, nothing is known after its last month here.
+  // If a dealer's documents were not read, nothing is known about the time after its last month here.
   if (!reported && isUnread && (chosen.dealer || !page.LIVE.isRead)) return { curN: last, fairN: last }
   return { curN: Math.min(told, Math.max(upto, last)), fairN: upto }
 }

@@ -3,11 +3,11 @@ import { $ } from '../../theme/index.ts'
 /** `wide` and `narrow` are the two cards of a pair, which stand one above the other in a small window. */
 type Slot = 'full' | 'wide' | 'narrow'
 
-/** What a card's edge and its air take. */
+/** How many pixels a card's border and padding take. */
 const frame = 42
 const gap = 16
 
-/** A drawing is made for the width of its card, so that its words have the size of all others. */
+/** The width of a chart in its card. Charts are drawn for it and not scaled, so that their text has the usual size. */
 export function widthIn(slot: Slot, column: number, isOneToARow: boolean): number {
   const whole = Math.max(300, column || 900)
   const shares = { full: whole, wide: ((whole - gap) * 1.55) / 2.55, narrow: (whole - gap) / 2.55 }

@@ -1,4 +1,4 @@
-// What the cards with drawings say alike.
+// Words that several cards with charts share.
 import { html, type Markup } from '../../theme/index.ts'
 import { isUnknown, type Ranked } from '../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../formats.ts'
@@ -15,10 +15,10 @@ const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(
 /** Behind a bar: $12k · +8%. */
 export function barText(row: Compared): string {
   const change = changeOf(row)
-  // Adding zero takes the sign off a nought.
+  // Adding 0 turns -0 into 0.
   return usdK(row.ytd) + (change === null ? '' : ` · ${change >= 0 ? '+' : ''}${change + 0}%`)
 }
 
-/** The end of a bar's reading. */
+/** The end of a bar's tip: the year against the same months of the one before. */
 export const comparison = (row: Compared, { year, upto }: Pick<Report, 'year' | 'upto'>, label = ''): Markup =>
   html`<br>${label}${year}: ${usd(row.ytd)}<br><span class="muted">same months ${year - 1}: ${usdBefore(row.pytd, upto && !row.isAlone)}</span> ${pctCell(changeOf(row))}`

@@ -9,7 +9,7 @@ interface Series {
   colour: string
 }
 
-/** The drawing is stretched to the width of its card, so its words stand beside it. */
+/** The chart is stretched to the width of its card. Its text is outside of the drawing, so that it is not stretched along. */
 const [width, height, top, base] = [900, 170, 10, 148]
 const slot = width / 12
 

@@ -1,4 +1,4 @@
-// The panel in which somebody puts dealers together.
+// The panel in which people put together groups of dealers.
 import { acting, boxOf, guard, tell } from '../../page/index.ts'
 import { askDiscard, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
@@ -20,7 +20,7 @@ function begin(group: Group | null): Draft {
   }
 }
 
-/** Who may not see the page has no panel either. */
+/** Whether the panel is open. After `noAccess` the page has none. */
 const isOpen = () => document.getElementById('groupPanel')?.hidden === false
 
 function isChanged(): boolean {

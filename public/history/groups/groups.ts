@@ -5,7 +5,7 @@ import { chosen, page, type Group } from '../state.ts'
 
 const byName = (groups: Group[]): Group[] => groups.toSorted((a, b) => a.name.localeCompare(b.name))
 
-/** The distributor's groups. While they can't be read those known so far stay, and with them the one that was just saved. */
+/** Reads the distributor's groups. If that fails, those known so far stay, with the one that was just saved. */
 export async function loadGroups(saved?: Group): Promise<void> {
   const { data, error } = await rnFetchAll(() =>
     client.from('rn_report_groups').select().eq('distributor_id', page.ME!.distributor_id!),
@@ -16,14 +16,14 @@ export async function loadGroups(saved?: Group): Promise<void> {
 
 export const groupOf = (id: string | null): Group | undefined => page.GROUPS.find(group => group.id === id)
 
-/** Narrows the report to a group's dealers, or to nobody's. */
+/** Narrows the report to a group's dealers. Null lifts that again. */
 export function chooseGroup(id: string | null): void {
   const group = groupOf(id)
   chosen.group = group?.id ?? null
   page.MEMBERS = new Set(group?.members)
 }
 
-/** All that a store's login oversees, as a group that nobody has saved. */
+/** Narrows the report to the stores that a store's login oversees, as if they were a group. */
 export function chooseStores(): void {
   const accounts = new Set<string | null>(page.STORES.map(({ id }) => id))
   const dealers = [...page.DEALERS.values()].filter(({ account_id }) => accounts.has(account_id))

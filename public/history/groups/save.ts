@@ -1,10 +1,10 @@
-// What is written of a group.
+// Saves and deletes groups of dealers.
 import { REMOVE_AGAIN, saveRows } from '../../data/index.ts'
 import { client, creation, refusal } from '../../page/index.ts'
 import { page, type Group } from '../state.ts'
 
 export interface Draft {
-  /** Made when the group is begun: saved twice it is one group all the same. */
+  /** Made when the group is begun, so that saving it twice makes one group. */
   id: string
   /** As it was when its editing began; null for a new one. */
   saved: Group | null
@@ -41,7 +41,7 @@ export async function saveGroup({ id, saved, name, members }: Draft): Promise<Ou
   return { problem: refusal(answer, 0), saved: answer.data?.[0] ?? stands }
 }
 
-/** What somebody else has added to a group or taken off since stays so. */
+/** The group's members after this edit, with what somebody else has added or removed since it began. */
 function withTheirs(before: Group, now: Group, mine: Set<string>): Set<string> {
   const had = new Set(before.members)
   const theirs = now.members.filter(key => mine.has(key) || !had.has(key))

@@ -1,4 +1,4 @@
-// Which cards each rung of the report shows, from top to bottom. Two in brackets stand side by side.
+// Which cards each rung of the report (all territories, one, a dealer, a product) shows, from top to bottom. Two in brackets are side by side.
 import { html, type Markup } from '../../theme/index.ts'
 import { callsCard } from '../charts/calls/card.ts'
 import { dealerMixCard } from '../charts/dealer.ts'
@@ -16,13 +16,13 @@ type Card = Markup | null | false
 export type Line = Card | [Card, Card]
 
 export function cardsOf(report: Report): Line[] {
-  // Whatever else is shown, products are known by what was reported sold.
+  // Products are always shown by what was reported sold, whichever figure is chosen.
   const sales = { ...report, upto: activeMonths(report.year, 'revenue') }
   if (chosen.product) return [[trendCard(sales), productShareCard(sales)], productCard(sales), lineCard(sales)]
   const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [soldWords()]
   if (chosen.dealer)
     return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
-  // Where the year is known from unread documents alone, there is nothing to draw.
+  // If all of the year is on documents that were not read, there is nothing to draw.
   if (isUnknown(report) && !report.rows.some(({ ytd }) => ytd)) return [rankedCard(report), ...products]
   return [
     [trendCard(report), sharesOf(report)],
@@ -32,7 +32,7 @@ export function cardsOf(report: Report): Line[] {
   ]
 }
 
-/** In place of the products, which come last. */
+/** Shown in place of the products until they are read. */
 const soldWords = (): Markup =>
   html`<p class="card muted">${
     page.SOLD.error === null
@@ -40,7 +40,7 @@ const soldWords = (): Markup =>
       : `What the dealers reported selling could not be read: ${page.SOLD.error}`
   }</p>`
 
-/** A territory, a group, all stores of a login, or the whole organisation. */
+/** The ranked list: of a territory, of a group, of all stores of a login, or of the whole organization. */
 function rankedCard(report: Report): Markup {
   if (chosen.terr) return boardCard(segOn() ? segWords().title : 'Accounts', report)
   if (page.VIEW === 'stores') return storesCard(report)

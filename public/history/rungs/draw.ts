@@ -14,7 +14,7 @@ async function drawReport(): Promise<void> {
   // Prices and months may arrive before the history, or for a store that has none.
   if (!page.YEARS.length || (isStorePage() && !page.MINE)) return
   if (!page.YEARS.includes(chosen.year)) chosen.year = page.YEARS[0]!
-  // Only test documents told of it, and they don't count any more.
+  // The dealer may have been known from test documents alone, which no longer count.
   if (!page.DEALERS.has(chosen.dealer ?? '')) chosen.dealer = null
   const report = reportOf()
   const goOn = keepFocus()
@@ -27,7 +27,7 @@ async function drawReport(): Promise<void> {
 
 const line = (cards: Line) => (Array.isArray(cards) ? html`<div class="pair">${cards}</div>` : cards)
 
-/** A control that is drawn again keeps the keyboard. */
+/** Answers a function that gives the focus back to the same control after the redraw. */
 function keepFocus(): () => void {
   const holder = document.activeElement
   const card = holder?.closest('#body .card')
@@ -38,10 +38,10 @@ function keepFocus(): () => void {
   }
 }
 
-/** Those that were on the page before stay as the reader left them. */
+/** The ids of cards that have been on the page: they stay open or folded as the reader left them. */
 let seen = new Set<string>()
 
-/** Cards begin open. A store's page is short enough to stand as it is. */
+/** Lets the cards fold; they begin open. A store's page is short and needs no folding. */
 function foldCards(): void {
   if (page.VIEW !== 'report') return
   window.RN_CARD_SCREENS = true

@@ -22,7 +22,7 @@ export const card = (
 export const tile = (key: string, value: Markup | string, line: string): Markup =>
   html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
 
-/** Shows which button of a switch holds. */
+/** Marks the chosen button of a switch. */
 export function press(id: string, value: string): void {
   for (const button of $(id).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
 }

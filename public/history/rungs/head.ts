@@ -1,4 +1,4 @@
-// The head of the report: where the reader stands, how the year compares, and what can be chosen.
+// The head of the report: its title and path, how the year compares, and what can be chosen.
 import { digits } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'
@@ -30,7 +30,7 @@ export function drawHead(report: Report): void {
   drawPlace()
 }
 
-/** Where the reader stands, and the ways from there. */
+/** Draws the title, the path of rungs above it, and the links to other pages. */
 export function drawPlace(): void {
   $('title').textContent = title()
   $('everySheet').textContent = page.VIEW === 'store' ? `${storeName()} — ${title()}` : title()
@@ -57,7 +57,7 @@ function tiles(report: Report): Markup {
   const other = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
-  // What only unread documents tell is never nothing, and a part of a year out of reach is not the year.
+  // Hides a figure that unread documents would add to: a 0 would be wrong, and so would a part of the year that passes for all of it.
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
   const unread = page.LIVE.isRead ? 'outside your reach' : `not read: ${page.LIVE.error}`
   const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''

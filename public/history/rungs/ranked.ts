@@ -1,4 +1,4 @@
-// The one ranked card of each set of dealers.
+// The card with the ranked list, one for each kind of set: territories, accounts, stores.
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import { dirNote, dirPass, segPlural, segWords, spanWords, together, type Ranked } from '../figures.ts'
 import type { Report } from '../report.ts'
@@ -11,7 +11,7 @@ export const step = 50
 
 const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
 
-/** The organisation by territory. A dealer without a territory is in none of them. */
+/** The organization by territory. A dealer without a territory is in none of them. */
 export function terrRows({ rows }: Report): Ranked[] {
   return [...grouped(rows, row => row.terr)]
     .flatMap(([terr, own]) =>
@@ -31,7 +31,7 @@ export function boardCard(what: string, report: Report): Markup {
   return card('hRank', what, sub, rankedTable(rows, 'dealer', report))
 }
 
-/** The whole organisation, by account or by territory. */
+/** The whole organization, by account or by territory. */
 export function topCard(report: Report): Markup {
   const { label, year, upto } = report
   const { title, one } = segWords()

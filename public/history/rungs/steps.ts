@@ -8,7 +8,7 @@ import { setSegment } from '../segment.ts'
 import { chosen, page, type Direction, type Metric, type Segment } from '../state.ts'
 import { step } from './ranked.ts'
 
-/** Every rung begins at its top, with all its dealers. */
+/** Shows the chosen rung of the report, from its top and with all its dealers. */
 export async function showRung(): Promise<void> {
   assign(chosen, { direction: null, more: step })
   rnScreenShutAll()
@@ -17,7 +17,7 @@ export async function showRung(): Promise<void> {
   scrollTo(0, 0)
 }
 
-/** Down to whatever an element names. */
+/** Goes down to what the pressed element names: a territory, a dealer, a product, or the dealers that grow or decline. */
 function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   if (dir) {
     chosen.direction = chosen.direction === dir ? null : (dir as Direction)
@@ -34,7 +34,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   void showRung()
 }
 
-/** Up to one of the rungs that the crumb names. */
+/** Goes up to a rung that was pressed in the path above the title. */
 function climb(to: string): void {
   if (to === 'all') {
     assign(chosen, { terr: null, dealer: null, group: null })
@@ -53,7 +53,7 @@ function goBack(): void {
   void showRung()
 }
 
-/** A press in the report that isn't a way down. Answers whether it was one. */
+/** Handles buttons of the report that don't lead down. Answers whether one of them was pressed. */
 function choose(button: HTMLButtonElement | null): boolean {
   if (button?.dataset.all !== undefined) chosen.direction = null
   else if (button?.dataset.more !== undefined) chosen.more += step

@@ -1,4 +1,4 @@
-// Ranked lists: each row a way down.
+// Ranked lists, in which each row leads down to what it names.
 import { digits } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'

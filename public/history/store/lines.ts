@@ -1,4 +1,4 @@
-// The five figures of a service that are the store's own to set, in whatever card they stand.
+// The five figures of a service that a store sets itself. Two cards have boxes for them.
 import { isHeard, standsNow, TYPE_AGAIN } from '../../data/index.ts'
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday, toCents } from '../../session/index.ts'
@@ -15,7 +15,7 @@ interface Kind {
   /** What a message calls it. */
   words: string
   own: keyof Line
-  /** What applies while the store says nothing. */
+  /** The figure that applies while the store has set none. */
   inForce?: keyof Line
 }
 
@@ -36,7 +36,7 @@ const figureOf = (line: Line | undefined, key: keyof Line | undefined): number |
   (key && (line?.[key] as number | null | undefined)) ?? null
 const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
 
-/** All that each box may have on file, for what whoever types there has seen. */
+/** What the database may hold for each box, as far as the person who types has seen it: one of several values after a save without an answer. */
 const seen = new Map<string, (number | null)[]>()
 
 function wasWords(field: Field, { at, from }: Edit): string {
@@ -44,7 +44,7 @@ function wasWords(field: Field, { at, from }: Edit): string {
   return `You changed this ${usD(rnToday(at))} — was ${before}`
 }
 
-/** The same figure may stand in two cards. It has one name: what was typed last counts, in whichever of them. */
+/** The box for a part's figure. On both cards it has the same name, and what was typed last counts. */
 export function lineBox(part: string, field: Field): Markup {
   const line = lineOf(part)
   const name = `${field} ${part}`
@@ -77,7 +77,7 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
   const { name } = box
   const [field, ...rest] = name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
-  /** Sent before without an answer: it may have moved the figure then. */
+  /** An earlier try had no answer, and may have changed the figure. */
   let isUnheard = false
   const say = (words: string, tone?: Tone) => tell(place(), words, tone)
   keep(box, async (text, landed) => {
@@ -108,7 +108,7 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
     landed()
     const outcome = answer.data as unknown as Outcome
     const stands = outcome.others ? outcome.others[field]! : figure
-    // So it stands there, whether or not the list can be read again now.
+    // Noted here as well, because reading the list again may fail.
     assign(line, { [fields[field].own]: stands })
     seen.set(name, [stands])
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)

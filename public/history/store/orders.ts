@@ -10,7 +10,7 @@ import { dash, daysWords, spreadWords } from './words.ts'
 
 const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
 
-/** What was counted for these very days. A count of others never fills the box, even where it covers them. */
+/** The count for exactly these days. A count for other days never fills the box, even if it covers these. */
 const storedFor = (days: Days): string => String(store.COUNTS.find(count => isSame(count, days))?.orders ?? '')
 
 function titleOf(days: Days, reading: Penetration): string {
@@ -67,7 +67,7 @@ async function save(days: Days, text: string, landed: () => void): Promise<void>
 
 let isDrawing = false
 
-/** Other columns make other boxes. Who is typing goes on in the one for the same days. */
+/** Redraws the rows. If the columns have changed, the boxes are new ones, and somebody who was typing goes on in the box for the same days. */
 export function keepTyping(drawRows: () => void): void {
   const held = document.activeElement
   const selected = String(getSelection())
@@ -79,7 +79,7 @@ export function keepTyping(drawRows: () => void): void {
   const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
   if (!same) return
   same.focus({ preventScroll: true })
-  // The grid selects what it comes to, and the next key would take the place of what was typed.
+  // The grid selects what is in a box that takes the focus, and the next key would replace it.
   if (selected !== held.value) same.value = ''
   same.value = held.value
   same.dispatchEvent(new Event('input', { bubbles: true }))

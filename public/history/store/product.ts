@@ -92,7 +92,7 @@ function monthRows(spans: Span[]): Row[] {
   return [{ name: `${year} to date`, ...toDate }, ...months].map(row => ({ ...row, shares: within(row, spans) }))
 }
 
-/** The part whose boxes stand there. They stay for as long as it shows. */
+/** The part whose boxes are on the page. They stay the same elements as long as it shows. */
 let boxesOf: string | null = null
 
 function drawBoxes(part: string): void {
@@ -133,7 +133,7 @@ export function drawProduct(part: string): void {
 
 export const partInAddress = (): string | null => rnParam('sp')
 
-/** An entry that Back leads out of, also after a reload. */
+/** Marks the entry in the browser's history that was added when a product was opened. */
 const opened = { rnProduct: true }
 
 function toAddress(part: string | null, write: (url: URL) => void): void {
@@ -145,7 +145,7 @@ function toAddress(part: string | null, write: (url: URL) => void): void {
 
 export function openProduct(part: string, show: () => void): void {
   store.part = part
-  // What was saved on the report is no news of the product, and would lie over it. A refusal still is.
+  // A message about something saved on the report would show above the product, and goes. A refusal stays.
   if ($('cproMsg').classList.contains('ok')) $('cproMsg').textContent = ''
   toAddress(part, url => history.pushState(opened, '', url))
   show()
@@ -155,7 +155,7 @@ export function openProduct(part: string, show: () => void): void {
   $('rrPart').focus({ preventScroll: true, focusVisible: false })
 }
 
-/** Back to where the product was opened. Whoever came straight to its address has nothing of ours behind them. */
+/** Goes back to where the product was opened. If its address was opened directly, there is no such entry, and the report takes its place. */
 export function closeProduct(show: () => void): void {
   if (partInAddress() && (history.state as typeof opened | null)?.rnProduct) return history.back()
   store.part = null
@@ -166,7 +166,7 @@ export function closeProduct(show: () => void): void {
 
 export function wireProduct(): void {
   $('rrPrices').addEventListener('change', ({ target }) =>
-    // By then the product may have been left.
+    // The product may be closed when the answer comes: then the report shows the message.
     keepLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, () =>
       store.part ? 'rrMsg' : 'cproMsg',
     ),

@@ -1,4 +1,4 @@
-// What a store's own functions tell of it. Either reading may come first, and each draws what it can.
+// Reads what sold at one store, and its prices. Either may come first, and each draws what it can.
 import { rnFetchAll } from '../../data/index.ts'
 import { changes, client, newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -9,7 +9,7 @@ import { store, type Line } from './state.ts'
 
 export const { changed: storeChanged, whenChanged: whenStoreChanged } = changes<'spans' | 'lines'>()
 
-/** What the report's head says of it, while nothing else is to be said. */
+/** The usual words under the report's title, for when there is no error to show there. */
 let about: string | null = null
 
 function sayOfReport(problem: string | null): void {

@@ -103,7 +103,7 @@ interface Product {
   total: Tally
 }
 
-/** Highest first, by what shows. */
+/** The highest first, by the figure that is shown. */
 function productsOf(columns: Column[]): Product[] {
   const cost = laborCost()
   const shares = new Map<string, Share[][]>()
@@ -161,7 +161,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
       ${columns.map((column, i) => html`<td class="n">${column.isAhead ? dash : cells(column, i)}</td>`)}
       <td class="n">${last}</td>
     </tr>`
-  // Boxes stay where they are for as long as their columns do.
+  // The row's id names its columns: as long as they are the same, `drawRows` keeps the boxes.
   const ranges = columns.map(({ from, to }) => `${from} ${to}`).join()
   return html`${[
     row('total', 'Total', ({ shares }) => sumCell(tally(shares, cost)), sumCell(total)),
@@ -214,13 +214,13 @@ function drawLaborCost(): void {
   box.title = own === null ? 'the $35 default — type yours over it' : 'your own figure'
 }
 
-/** Paper is less patient than a screen. */
+/** How many periods are printed. */
 const onPaper = 12
 
 /** The columns that were last brought into sight. */
 let seen = ''
 
-/** The latest period stands beside the total. Whoever has gone back to an earlier one stays there. */
+/** Scrolls the latest period next to the total, unless the columns are the same as before: the reader may have gone back to an earlier period. */
 function showLatest(columns: Column[]): void {
   const key = columns.map(({ head }) => head).join()
   if (key === seen) return
@@ -261,7 +261,7 @@ export function drawReport(): void {
   draw($('rrAbout'), about())
   const left = columns.length - onPaper
   const latest = left > 0 && `The latest ${onPaper} periods. The total counts ${left} more before them. `
-  // Within the table it stays on the sheet with the sums.
+  // As a part of the table it is printed on the same sheet as the sums.
   draw($('rrPaper'), html`<tr><td colspan="${onPaper + 4}">${latest}${about()}</td></tr>`)
   drawLaborCost()
   showLatest(columns)

@@ -26,15 +26,15 @@ export interface SpanRow {
   labor_time: number | null
   total_service: number | null
   incentive_per_service: number | null
-  /** Whoever reads it may not know the cost, nor what follows from it. */
+  /** This login may not know the cost, nor anything that would tell it. */
   is_withheld?: boolean | null
 }
 
-/** Its money is of one service. */
+/** What sold of one part between two counts. Amounts of money are for one service. */
 export interface Span extends Days {
   part: string
   name: string
-  /** Of the call that closed it; null while none has. */
+  /** The day of the call that ended it; null while none has. */
   closed: string | null
   sold: number
   putNow: number
@@ -68,7 +68,7 @@ export interface Count extends Days {
 
 const day = 86_400_000
 
-/** None for days that end before they begin. */
+/** How many days there are; 0 if they end before they begin. */
 export const daysIn = ({ from, to }: Days): number =>
   Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day) + 1)
 
@@ -84,7 +84,7 @@ export function shared(one: Days, other: Days): Days | null {
 const dayBefore = (date: string): string => rnAddDays(date, -1)
 const sum = (figures: number[]): number => figures.reduce((total, figure) => total + figure, 0)
 
-/** What was counted twice on one day, or for the first time, has no days between. */
+/** Parts that were counted for the first time, or twice on one day, are left out: there are no days between. */
 export function spansOf(rows: SpanRow[], today: string): Span[] {
   return rows.flatMap(row => {
     const closed = row.basis === 'stocked' ? null : row.visit_date
@@ -116,9 +116,7 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
   })
 }
 
-/**
- * Oldest first, without gaps. A part that a call passed over has a span that reaches further back: it counts whole in the call that closed it.
- */
+/** The oldest first, without gaps. If a call has skipped a part, that part's span begins earlier; it counts whole for the call that ended it. */
 export function periodsOf(spans: Span[], today: string): Period[] {
   const groups = new Map<string, Span[]>()
   for (const span of spans) {
@@ -147,7 +145,7 @@ export function within(days: Days, spans: Span[]): Share[] {
 
 export const whole = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
-/** Null is a sum that is not known here: some of it would follow from a withheld cost. */
+/** A sum is null if it would tell a cost that this login may not know. */
 export interface Tally {
   sold: number
   services: number
@@ -160,7 +158,7 @@ export interface Tally {
   /** What was paid for it, and what of that came back to the store's people. */
   purchases: number
   incentives: number
-  /** Nobody who reads this knows what it cost. */
+  /** The cost is not known here. */
   isUncosted: boolean
   /** Some of it has no price. */
   isUnpriced: boolean
@@ -197,7 +195,7 @@ export function tally(shares: Share[], laborCost: number): Tally {
 
 export interface Penetration {
   days: number
-  /** Those of them that the store has counted its repair orders for, with the orders and the services of these days alone. */
+  /** How many of the days are covered by the store's counts of repair orders. `orders` and `services` are those of the covered days alone. */
   counted: number
   orders: number | null
   services: number

@@ -8,12 +8,12 @@ export interface Edit {
   from: number | null
 }
 
-/** A line of the shelf. Null follows the account, or what is reckoned: the figure in force stands beside it. */
+/** A line of the shelf. Where the store has set no figure of its own (null), the one that applies is in a field beside it. */
 export interface Line {
   part_no: string
   description: string | null
   service_label: string | null
-  /** What the shop itself uses up is no revenue. */
+  /** False for parts that the shop uses up itself. */
   in_revenue: boolean | null
   container_cost: number | null
   cost_with_incentives: number | null
@@ -64,7 +64,7 @@ export const lineOf = (part: string): Line | undefined => store.LINES?.find(({ p
 
 const plain = (part: string): string => part.trim().toUpperCase()
 
-/** What counts as revenue. */
+/** What sold, without the parts that don't count as revenue. */
 export function soldSpans(): Span[] {
   const left = new Set((store.LINES ?? []).filter(line => line.in_revenue === false).map(line => plain(line.part_no)))
   return (store.SPANS ?? []).filter(({ part }) => !left.has(plain(part)))

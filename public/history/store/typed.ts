@@ -1,4 +1,4 @@
-// What a store types here is its books. It is saved as soon as its box is left, one figure after the other; what could not be saved stays.
+// Saves what a store types as soon as its box is left, one figure after the other. What could not be saved stays in its box.
 import { guard } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 
@@ -17,10 +17,10 @@ let last = Promise.resolve()
 
 /** The box that somebody is typing in, until its figure is on its way. */
 let typing: HTMLInputElement | null = null
-/** Saves what stands there, for whoever goes on without leaving the box. */
+/** Leaves the box that somebody is typing in, and so saves it. */
 export const leaveBox = (): void => typing?.blur()
 
-/** Somebody else comes in. */
+/** Call it when somebody else has signed in. */
 export const forgetTyped = (): void => unsaved.clear()
 
 /** Whether a box stays as it is, whatever is read meanwhile. */
@@ -30,7 +30,7 @@ export const isHeld = (name: string): boolean =>
 /** What a box shows: its stored figure, unless somebody typed another one. */
 export const shownIn = (name: string, stored: string): string => unsaved.get(name)?.text ?? stored
 
-/** How a box looks whose figure is nowhere but on this screen. */
+/** The classes of a box. `unsaved` marks a figure that could not be saved. */
 export const lookOf = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
 
 /** Fills a box that stays. What is being typed counts once it is left. */
@@ -40,14 +40,14 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 
 /** Saves what stands in a box, after everything that was typed before it. */
 export function keep({ name, value, validity }: HTMLInputElement, save: Save): void {
-  // A lone sign reads as nothing, and nothing would clear the figure.
+  // A number box with only a "-" in it reads as empty, and that would clear the figure.
   queue(name, validity.badInput ? '?' : value, save)
 }
 
 function queue(name: string, text: string, save: Save): void {
   const typed = { text, save, isUnderWay: true }
   unsaved.set(name, typed)
-  // Typed anew meanwhile: that comes next.
+  // False if the box was typed in again: then that save comes next.
   const isNewest = () => unsaved.get(name) === typed
   const landed = () => {
     if (isNewest()) unsaved.delete(name)
@@ -64,7 +64,7 @@ function queue(name: string, text: string, save: Save): void {
     })
 }
 
-/** Whoever goes on right after typing waits for the save, and is asked only where it failed. */
+/** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   leaveBox()
   await last

@@ -15,7 +15,7 @@ import { drawReport } from './report.ts'
 import { store, usualLaborCost, type Figure } from './state.ts'
 import { keep, leaveBox, wireTyping } from './typed.ts'
 
-/** Only a store's own login changes what is the store's. */
+/** Disables a card's boxes, and says why, for everybody but the store's own login. */
 function lockAway(card: string, message: string): void {
   const boxes = $(card).querySelectorAll('input')
   if (page.HOME) {
@@ -28,7 +28,7 @@ function lockAway(card: string, message: string): void {
       ? `Read-only here: set pricing on ${name}'s Products / Pricing card; the customer-pay RO count is the store's to type on its own dashboard.`
       : `Only ${name}'s own login can change this.`
   for (const box of boxes) assign(box, { disabled: true, title: why })
-  // A finger reads nothing off a box that can't be touched.
+  // On a touch screen nobody can read the `title` of a disabled box, so the card says it as well.
   tell(message, why, 'busy')
 }
 

@@ -30,7 +30,7 @@ export function rateCell(reading: Penetration, from = ''): Markup {
   return html`<b${from && html` title="${from}"`}>${share}</b>${star}`
 }
 
-/** The store's own counts that speak for these days. */
+/** The store's own counts that cover some of these days, in words. */
 const sources = (days: Days): string =>
   store.COUNTS.filter(count => shared(count, days))
     .map(count => `${digits(count.orders)} for ${daysWords(count)}`)

@@ -25,7 +25,7 @@ function fillIn(plan: Partial<Plan>): void {
 }
 
 function newYear(year: number): Partial<Plan> {
-  // One that is on file by now is no new year any more, and another one must not take its place.
+  // A new year that was saved gives up its id here: the next new year must not be written over it.
   for (const [sentYear, id] of sent) if (quotas.PLANS.some(plan => plan.id === id)) sent.delete(sentYear)
   return proposed(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
 }
@@ -37,7 +37,7 @@ function idOf(year: number): string {
 }
 
 async function openPlan(year?: number): Promise<void> {
-  // What a year pays is not proposed on the strength of a reading that failed.
+  // A new year starts with the distributor's terms. If they could not be read, they are read again now.
   if (year && quotas.TERMS_ERR !== null) await readTerms()
   if (year && quotas.TERMS_ERR !== null)
     return tell('topMsg', `Could not read what a new year starts with: ${quotas.TERMS_ERR}`)
@@ -53,7 +53,7 @@ async function openPlan(year?: number): Promise<void> {
   openModal('mPlan')
 }
 
-/** A year that is on file is changed where somebody has changed it here, together with those that it moves on. */
+/** Saves a new year, or what was changed in an existing one, together with the later years that it moves. */
 function write(row: PlanRow, moved: ReturnType<typeof movedOn>) {
   if (edited) {
     const others = moved.map(({ plan: { id, first_week_ending: was }, first_week_ending }) => ({
@@ -79,7 +79,7 @@ const agreesToMove = (others: ReturnType<typeof movedOn>): Promise<boolean> => {
 }
 
 async function save(): Promise<void> {
-  // What a browser can't read looks like a blank box, and would take the goal away.
+  // A number box with something unreadable in it reads as empty, and that would clear the goal.
   if ([...$('plan').querySelectorAll('input')].some(({ validity }) => validity.badInput))
     return tell('planMsg', 'One of the figures is not a number.')
   const read = readPlan(readForm('plan', fields))

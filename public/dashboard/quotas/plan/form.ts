@@ -18,7 +18,7 @@ const planOf = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => 
 /** The week that the next year begins with. */
 const nextOf = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
 
-/** A new year begins where the one before it ended, and lasts until the next. Its goals are nobody's guess. */
+/** What a new year starts with: it begins where the one before it ended, and lasts until the next. Its goals are left blank. */
 export function proposed(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
   const [before, after] = [planOf(year - 1, plans), planOf(year + 1, plans)]
   const first_week_ending = before ? nextOf(before) : fiscalStart(year, start)
@@ -31,7 +31,7 @@ export function proposed(year: number, plans: Plan[], terms: Terms, start: strin
   }
 }
 
-/** The years that begin in other weeks once this one is saved, each with its first. */
+/** The later years that begin in another week once this one is saved, each with its new first week. */
 export function movedOn(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
   const moved = []
   let first_week_ending = nextOf(row as Plan)
@@ -87,7 +87,7 @@ function problemOf(row: PlanRow): string | null {
     : 'A bonus rate is a percentage of sales — 2 means 2%. One of these is over 50%.'
 }
 
-/** What to store, its first week on the day that weeks end on; or what is wrong. */
+/** The year to store, or what is wrong with it. `moved`: the new end of its first week, if that was not on the day that weeks end on. */
 export function readPlan(typed: Typed): { row: PlanRow; moved: string | null } | { why: string } {
   const row = rowOf(typed)
   const why = problemOf(row)

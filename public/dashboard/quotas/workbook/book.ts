@@ -37,13 +37,13 @@ type CellAt = (column: string, row: number) => Cell
 
 const textOf = (value: Cell): string => textIn(value).toLowerCase()
 
-/** Spreadsheets count days; a time of day goes to the nearest one. */
+/** The date in a cell. Spreadsheets write dates as a number of days; a time of day is rounded to the nearest day. */
 function dayIn(value: Cell): string | null {
   if (typeof value !== 'number' || value < 30_000 || value > 80_000) return null
   return new Date((Math.round(value) - 25_569) * 86_400_000).toISOString().slice(0, 10)
 }
 
-/** 12/12, Dec 12, 12 December: a week is meant. Sums stand under other words. */
+/** Whether a text is meant as the date of a week: 12/12, Dec 12, 12 December. Rows with sums have other words there. */
 function isDay(written: string): boolean {
   const [, before, after] = /^(?:(\p{L}+)[.\s]*)?\d{1,2}(?!\d)[-.\s]*(\p{L}+)?/u.exec(written) ?? []
   return /^\d+[-/.]/.test(written) || monthOf(before ?? after ?? '') > 0
@@ -51,7 +51,7 @@ function isDay(written: string): boolean {
 
 type FigureAt = (...place: Parameters<CellAt>) => number | null | undefined
 
-/** A zero stands in every week that nobody has filled in. */
+/** Reads 0 as null, because the workbook has a 0 in every week that nobody has filled in. */
 const filled = (amount: number | null | undefined) => (amount === undefined ? amount : toCents(amount ?? 0) || null)
 
 const goal = (amount: number | null | undefined): number | null => (amount && amount > 0 ? amount : null)
@@ -74,7 +74,7 @@ export function readBook(book: WorkBook): Book | null {
     const isHeading = (row: number) =>
       textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
-    // People insert columns before it.
+    // The OEM column may have moved: people insert columns before it.
     const isHeaded = (column: string, name: RegExp) => name.test(textOf(at(column, heading)))
     const moved = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
     const oem = (!isHeaded('P', /oem|sales/) && moved) || 'P'

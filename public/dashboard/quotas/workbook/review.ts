@@ -34,7 +34,7 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
     return stands(sales, there.sales) && stands(oem_sales, there.oem_sales)
   }
   const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
-  // Beside its row on file, a week that the workbook dates otherwise would not count.
+  // A stored week keeps its date, even if the workbook has another one for it: a second row for the same week would not count.
   const onFile = (week: BookWeek) => ({
     ...week,
     date: storedOn.get(rnSnapWeekEnd(week.date))?.week_ending ?? week.date,

@@ -10,7 +10,7 @@ import { readBook, type BookWeek } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
 interface Pending extends Review {
-  /** Of the year that it sets up. */
+  /** The id of the year that it sets up. */
   id: string
   isSetUp: boolean
 }
@@ -57,7 +57,7 @@ async function take(file: File): Promise<void> {
 
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
-/** Sent again, it lands on the same row. What it pays is left to the database. */
+/** Saves the year with its goals. Sent again, it writes the same row. The database sets what the year pays. */
 const setUpYear = ({ id, year, first, book }: Pending) =>
   client
     .from('rn_sales_plans')
@@ -97,7 +97,7 @@ async function write(): Promise<number | string> {
     pending.isSetUp = true
   }
   let written = 0
-  // Written together, a figure that one week leaves out would be emptied there.
+  // Weeks that lack the same figure are written together: in one request for all, the figure that a week lacks would be cleared there.
   for (const weeks of grouped(
     pending.write,
     week => `${week.sales === undefined} ${week.oem_sales === undefined}`,

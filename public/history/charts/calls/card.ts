@@ -10,7 +10,7 @@ import { callBars } from './bars.ts'
 import { readCalls, type Call } from './read.ts'
 import { callTable } from './table.ts'
 
-/** Read whole; whatever failed is asked for again by the next drawing. */
+/** Calls that were read without an error. After an error the next drawing reads them again. */
 const kept = new Map<string, Call[]>()
 
 export const callsCard = ({ year }: Report): Markup =>
@@ -21,7 +21,7 @@ export const callsCard = ({ year }: Report): Markup =>
     html`<div id="visitsBody" class="reading">Reading the calls…</div>`,
   )
 
-/** Another login may read other documents: whoever signs in next gets calls of their own. */
+/** The key in `kept`. It names the login, because another one may read other documents. */
 const keyNow = (): string => [page.ME?.id, chosen.dealer, chosen.year, page.WITH_TEST].join('|')
 
 const loadCalls = newest(
@@ -63,7 +63,7 @@ export function wireCalls(): void {
     if (!dealer || !document.getElementById('visitsBody')) return
     const known = kept.get(keyNow())
     if (known) drawCalls(callsOf(known, dealer, chosen.year))
-    // Nobody waits for it: the report stands.
+    // The report is on the page already and doesn't wait for the calls.
     else void loadCalls(keyNow(), dealer, chosen.year, page.WITH_TEST)
   })
 }

@@ -1,4 +1,4 @@
-// Every call on one dealer in a year: from the old sheets up to the last of them, and from then on this system's own documents.
+// Every call on one dealer in a year: up to its last old runsheet from those, and after that from this system's own documents.
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
 import { rnCompleted } from '../../../session/index.ts'
@@ -11,7 +11,7 @@ export interface Call {
   cost: number
   total: number
   units: number | null
-  /** Of this system's own documents. */
+  /** Only for a call that is known from one of this system's own documents. */
   document?: { no: string | null; isTest: boolean }
 }
 
@@ -67,7 +67,7 @@ export async function readCalls(
   withTest: boolean,
 ): Promise<{ data: Call[]; error: string | null }> {
   const sheets = dealer.isLiveOnly ? { visits: [], last: undefined, error: null } : await readSheets(dealer, year)
-  // Without the day of the last sheet nobody knows which documents come after it.
+  // Without the day of the last runsheet nobody knows which documents come after it.
   const documents =
     dealer.account_id && !sheets.error
       ? await readDocuments(dealer.account_id, year, sheets.last, withTest)

@@ -10,7 +10,7 @@ export const correctionOf = (row: SalesRow): Correction | undefined => page.CORR
 
 const mayCorrect = (): boolean => !isStorePage() && rnCanWork(page.ME?.role)
 
-/** What can be done with the prices of a card. Corrections that nobody could read would be overwritten unseen. */
+/** The hint that prices can be corrected. While the corrections can't be read it says so: somebody would overwrite one unseen. */
 export function priceWords(): Markup | null {
   if (!mayCorrect()) return null
   return page.CORRECTIONS

@@ -1,11 +1,11 @@
-// What a service costs, from its parts and its labor; or, from its price, what was put on the cost.
+// The price of a service, from its parts and its labor; or, from a price, the markup on its cost.
 import { toCents } from '../../../session/index.ts'
 
 export const boxes = ['cost', 'markup', 'parts', 'hours', 'rate', 'service'] as const
 export type Box = (typeof boxes)[number]
 export type Figures = Record<Box, number | null>
 
-/** The box that follows from the others, after this one was typed in. Its markup is in per cent. */
+/** What follows from the other boxes after one was typed in: the service's price, or, if that was typed, the markup in percent. */
 export function follow(typed: Box, { cost, markup, parts, hours, rate, service }: Figures): Partial<Figures> {
   const rest = (parts ?? 0) + (hours ?? 0) * (rate ?? 0)
   if (typed === 'service') {

@@ -1,4 +1,4 @@
-// What is written of a corrected price. Nobody overwrites or takes away a correction that they haven't seen.
+// Saves and deletes corrected prices. Nobody overwrites or deletes a correction that they haven't seen.
 import { client, landed, refusal, removal } from '../../../page/index.ts'
 import type { Correction } from '../../state.ts'
 
@@ -8,7 +8,7 @@ const corrections = () => client.from('rn_history_price_adjust')
 /** One for each dealer, product and year. */
 const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
 
-/** Why it isn't written; `moved` where somebody else has corrected the same price since. */
+/** Answers why it could not be saved, or null; `moved` if somebody else has corrected the same price since. */
 export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
   const asked = seen
     ? corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()

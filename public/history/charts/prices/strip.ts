@@ -1,4 +1,4 @@
-// Under a price opens what it is made of, to be corrected.
+// The strip of boxes that opens under a price: what the price is made of, to correct it.
 import { acting, numberIn, tell } from '../../../page/index.ts'
 import { digits } from '../../../session/index.ts'
 import { $, element, html, type Markup } from '../../../theme/index.ts'
@@ -13,13 +13,13 @@ import { clearCorrection, saveCorrection } from './save.ts'
 interface Strip {
   line: HTMLTableRowElement
   row: SalesRow
-  /** What the boxes were filled from; another one is not overwritten. */
+  /** The correction that the boxes were filled from. No other one is overwritten. */
   seen: Correction | undefined
-  /** Of a new correction, made once: sent twice it is one. */
+  /** The correction's id. For a new one it is made once, so that sending it twice makes one row. */
   id: string
-  /** When the last correction was sent that nobody has answered yet. */
+  /** The `adjusted_at` of the correction that was sent last. If no answer came, it is recognized by this. */
   sent?: string
-  /** The card that it stands in. */
+  /** The id of the card that it is in. */
   card: string
   /** Who opened it: somebody else may sign in on the same page. */
   by: string | undefined
@@ -87,7 +87,7 @@ const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
 const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
 
 function openStrip(price: HTMLElement): void {
-  // One at a time. What was typed in it goes only when somebody says so.
+  // Only one is open at a time. One with something typed in it stays until that is saved or canceled.
   if (open?.isTyped) {
     tell('priceMsg', 'Save this price first, or cancel it.')
     return boxNamed('service').focus()
@@ -174,7 +174,7 @@ async function save(): Promise<void> {
   })
 }
 
-/** What was sent without an answer may stand there by now. It is nobody else's, and can be written over. */
+/** A correction that was sent without an answer may have been saved. It is this person's own, so the next save may overwrite it. */
 async function findSent(strip: Strip): Promise<void> {
   await loadCorrections()
   const now = correctionOf(strip.row)
@@ -183,7 +183,7 @@ async function findSent(strip: Strip): Promise<void> {
 
 const clear = () => write('Could not clear', () => clearCorrection(open!.seen!))
 
-/** Afterwards every figure follows the prices as they stand now. */
+/** Saves or deletes a correction, and reads all prices again, so that every figure follows them. */
 async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
   const strip = open!
   tell('priceMsg', '')
@@ -193,13 +193,13 @@ async function write(failure: string, work: () => Promise<string | null>): Promi
     await loadCorrections()
     return priceOf(strip)?.focus()
   }
-  // Whoever presses again has seen what stands there by now.
+  // The message has told what happened, so pressing again may overwrite the correction that is there now.
   await loadCorrections()
   strip.seen = correctionOf(strip.row)
   if (open === strip) tell('priceMsg', `${failure}: ${problem}`)
 }
 
-/** A report that is drawn anew while somebody types gives the strip back, as long as its price still shows. */
+/** Puts the open strip back after the report was redrawn, as long as its price still shows. */
 function keepStrip(): void {
   let holder: Element | null = null
   whenChanged(['report'], () => {
@@ -214,10 +214,10 @@ function keepStrip(): void {
   })
 }
 
-/** Has to be told of a change before the report is drawn. */
+/** Call it before the report is wired: `keepStrip` has to hear of a change before the report is redrawn. */
 export function wirePrices(): void {
   keepStrip()
-  // Before the row under it takes the press for a way down.
+  // Handled before the row around the price takes the press for a way down.
   document.addEventListener(
     'click',
     event => {

@@ -9,7 +9,7 @@ interface Year {
   calls?: readonly number[] | undefined
 }
 
-/** The newest year first. Its sum is compared over so many months, unless more was bought than is known here. */
+/** The newest year comes first. `upto`: over how many months its sum is compared. `isOpen`: more was bought than is known here, so it is not. */
 export function monthsTable(years: Year[], upto: number, isOpen = false): Markup {
   const [now, before] = years as [Year, Year]
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
@@ -18,7 +18,7 @@ export function monthsTable(years: Year[], upto: number, isOpen = false): Markup
         html`<td class="n">${money(year.months)}</td>${year.calls && html`<td class="n muted">${calls(year.calls) || ''}</td>`}`,
     )
   const month = (name: string, i: number) => {
-    // A month that is still running stands against no whole one.
+    // A month that is still running is not compared with a whole one.
     const change = i < upto && now.months[i] && before.months[i] ? pct(now.months[i], before.months[i]) : null
     return html`<tr>
       <td>${name}</td>

@@ -7,13 +7,13 @@ import { chosen, page, type SalesRow } from '../../state.ts'
 export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
   /** A part number, or all that are reported under one name. */
   code: string
-  /** This year's. */
+  /** This year's sales of it. */
   rows: SalesRow[]
 }
 
 type Span = Pick<Report, 'year' | 'upto'>
 
-/** The rows in scope of the year and the one before, in lots; each with what it brought in the months that are compared. */
+/** Groups what was sold this year and the year before, within what is chosen, and adds up the months that are compared. */
 function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   { year, upto }: Span,
   keyOf: (row: SalesRow) => string | null,
@@ -55,7 +55,7 @@ export function productSums(span: Span): ProductSum[] {
   return sums.map(({ codes, ...sum }) => ({ ...sum, code: [...codes].sort().join(', ') }))
 }
 
-/** By dealer within a territory, else by territory. Whoever oversees a few stores knows them by name. */
+/** Whether a product's sales are listed by dealer, instead of by territory: within a territory, and for people who oversee a few stores. */
 export const isByDealer = (): boolean => !!chosen.terr || page.VIEW === 'stores'
 
 /** One product, by where it was sold. */
