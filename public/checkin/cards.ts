@@ -1,13 +1,13 @@
-// How a card stands on a territory's sheet.
+// Draws the cards of a territory's check-in sheet.
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import type { PeriodReading } from './period/reading.ts'
 import { page, whenChanged } from './state.ts'
 
-/** Draws a card into its place whenever its week was read. Where it has nothing to say, the place stays empty and does not show. */
+/** Draws a card whenever a week was read. If `card` answers null, the card's place stays empty and hidden. */
 export const sheetCard = (id: string, card: (data: PeriodReading, week: string) => Markup | null): void =>
   whenChanged(['sheet'], () => draw($(id), html`${page.DATA && card(page.DATA, page.WEEK)}`))
 
-/** A territory without accounts has no sheet. Whether it has none, or only others may see them, this login can't tell everywhere. */
+/** Says why there is no sheet: the territory has no stores, or, if it isn't one of this login's, the login may not see them. */
 export const wireNone = (): void =>
   whenChanged(['sheet'], () => {
     $('none').hidden = !!page.DATA || page.UNREAD.includes('accounts')

@@ -2,7 +2,7 @@
 import { html, type Markup } from '../theme/index.ts'
 import { money, totOf, usDate } from './figures.ts'
 
-/** A narrow screen leaves the year out. */
+/** A date whose year is hidden on a narrow screen. */
 const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="yr">${date.slice(-5)}</span>`
 
 /** The day, and beneath it that of the call, when it was another one. */
@@ -13,7 +13,6 @@ export const dateCell = ({ date, called }: { date: string | null; called: string
 const beneath = (name: string, figure: Markup | string | false): Markup =>
   html`<td class="n below" data-label="${name}">${figure}</td>`
 
-/** Incentive paid out, and beneath it what the manufacturers paid. */
 export const paidCell = (ordinary?: number, oem?: number): Markup =>
   beneath(
     'Spiff paid',
@@ -30,7 +29,7 @@ interface Sums {
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n below">V&amp;O</th><th class="n below">Spiff collected</th>
   <th class="n below">Spiff paid</th>`
 
-/** A dash where nothing was invoiced. */
+/** The figures of a call or territory; a dash if nothing was invoiced. */
 export const soldCells = ({ amt, net, inc }: Sums): Markup => html`<td class="n">${amt ? money(amt) : '—'}</td>
   ${beneath('V&O', !!amt && money(net))}${beneath('Spiff collected', !!amt && money(inc))}`
 

@@ -1,4 +1,4 @@
-// From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
+// Opens the page on the check-in sheet of one territory or, for admins and managers, on those of all.
 import { client, isForReps, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,

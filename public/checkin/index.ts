@@ -1,4 +1,4 @@
-// A territory's week, as it is turned in to the office.
+// The Check-in page: a territory's week, as it is turned in to the office.
 import { startPage } from '../page/index.ts'
 import { wireNone } from './cards.ts'
 import { comeIn } from './come-in.ts'

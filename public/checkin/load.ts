@@ -19,13 +19,13 @@ import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
 import { acting, isFree, written } from './writing.ts'
 
-/** What does not hang on the week: the address names a territory before anybody knows whether it is one. */
+/** What doesn't depend on the week. To save time it is asked for before it is known whether the address names a real territory. */
 export const askAround = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
-/** The week's sheet and its receipts, those that it is turned in for, too, and whether the period covers other weeks by now. */
+/** Reads the week's sheet with its receipts, and the earlier ones that it claims for. `isOld`: the period covers other weeks now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = closesOf(period)
   const [first] = filedWithin(period)
@@ -59,7 +59,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   }
 }
 
-/** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
+/** Answers null if it isn't known which weeks are turned in: every period would seem open, and reach back to the first week. */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)
@@ -67,7 +67,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const sheet = readSheet(client, PER, territory, week)
   const around = await askAround(territory)
   const accounts = await around.accounts
-  // Accounts hardly ever change: those of the last time carry on.
+  // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
   const [van, saved, DATA, waiting] = await Promise.all([
     around.van,
@@ -87,7 +87,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ['items', saved.items],
     ['pays', waiting],
   ]
-  // A turned-in sheet calls them what they were called then, and stands when all of them have left.
+  // A turned-in sheet has the stores' names of that time, and is shown even if all of them have left the territory.
   const named = new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])])
   const isThere = accounts.error ? ACCTS.size > 0 : named.size > 0
   return {
@@ -111,7 +111,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 async function read(week: string): Promise<Partial<typeof page> | null> {
   rnLoading(true)
   $('sheet').ariaBusy = 'true'
-  // What is typed now would be taken for the other week's.
+  // Locked while another week is being read: the page still shows the old one.
   $('sheet').inert = week !== page.WEEK
   void changed('busy')
   try {
@@ -123,7 +123,7 @@ async function read(week: string): Promise<Partial<typeof page> | null> {
   }
 }
 
-/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+/** Reads a week and draws it; if two were asked for, only the later one. What could not be read is read again once there is signal. */
 export const load = newest(read, async (found, week) => {
   if (!found) {
     tell('unread', `Could not read which weeks are turned in: ${RN_SHEETS_ERROR}`)
@@ -138,7 +138,7 @@ export const load = newest(read, async (found, week) => {
   return !page.UNREAD.length
 })
 
-/** Does what somebody has just said yes to, also where the sheet was being read again behind the question. */
+/** Runs an act that the person has just agreed to. If the sheet was being read again during the question, it is read to the end first. */
 export async function agreed(work: () => Promise<unknown>): Promise<void> {
   if (!isFree()) await load(page.WEEK)
   await acting(work)

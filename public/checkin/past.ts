@@ -1,4 +1,4 @@
-// The weeks that were turned in, as a way back to them.
+// The list of weeks that were turned in, with links to their sheets.
 import { periodOf, RN_SHEETS, rnPeriodFor, rnToday } from '../session/index.ts'
 import { $, counted, grouped, html, redraw } from '../theme/index.ts'
 import { usDate } from './figures.ts'
@@ -31,9 +31,9 @@ export function drawPast(): void {
 }
 
 export function wirePast(): void {
-  // Turning in and reopening end with reading the week again.
+  // Also after a sheet was turned in or reopened: that ends with reading the week again.
   whenChanged(['sheet', 'org'], drawPast)
-  // The sheet of a week that still runs names the one before it, too.
+  // The sheet of the running week may have such a link, too: to the last week, if that is still to be turned in.
   for (const place of [$('past'), $('sheet')])
     place.addEventListener('click', event => {
       const week = (event.target as Element).closest<HTMLElement>('[data-week]')?.dataset.week

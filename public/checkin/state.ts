@@ -10,17 +10,17 @@ import type { Sales } from './sales/rows.ts'
 export type Sheet = Row<'rn_week_checkins'>
 export type Receipt = Row<'rn_week_checkin_items'>
 
-/** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
+/** A receipt that is being typed. Its id is made here, so that a save that is sent again doesn't add it twice. */
 export interface Misc {
   id: string
   description: string
   amount: number | null
 }
 
-/** A territory among all of them, or the accounts that are on none. */
+/** A row of the lists of all territories: one territory, or the stores that are on none. */
 export interface OrgEntry {
   terr: { id: string | null; name: string }
-  /** Its accounts, and what these did in the period. */
+  /** The ids of its stores, what these did in the period (`d`), and what they bought (`R`). */
   ids: Set<string>
   d: Slice
   R: Sales
@@ -33,38 +33,38 @@ export interface OrgEntry {
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
-  /** Those that this login works. */
+  /** The territories that this login works. */
   MYTERRS: [] as Territory[],
-  /** Whose sheet this is; nobody's while the page shows every territory. */
+  /** The territory whose sheet is shown; null while the page shows all of them. */
   TERR: null as Territory | null,
   ORG: false,
 
-  /** The week ending that is drawn. The box may be ahead of it, so whatever is written goes by this one. */
+  /** The week ending that is shown. The date box may already name another one, so all that is saved goes by this one. */
   WEEK: '',
   /** The period that this week lies in. */
   PER: null as SheetPeriod | null,
-  /** The names of the accounts, and the kind of those that are the territory's own to throw away on. */
+  /** The names of the stores, by id. `INTERNAL`: the kinds of those that are throw-away accounts. */
   ACCTS: new Map<string, string>(),
-  /** Those of them that have left the territory since: they still stand on this sheet. */
+  /** The ids of stores that have left the territory since, but are still on this sheet. */
   GONE: new Set<string>(),
   INTERNAL: new Map<string, string>(),
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
-  /** What is saved of this week's sheet, if anything is. */
+  /** This week's sheet as it is saved; null if it was never saved. */
   SHEET: null as Sheet | null,
   ITEMS: [] as Receipt[],
-  /** What was saved for earlier weeks that this sheet is turned in for, too. */
+  /** The expenses of earlier weeks that are claimed with this sheet. */
   CARRIED: [] as Carried[],
-  /** The receipts as they stand on the screen. */
+  /** The receipts as they are on the screen. */
   MISC: [] as Misc[],
-  /** Nothing where the territory has no accounts. */
+  /** Null if the territory has no stores. */
   DATA: null as PeriodReading | null,
-  /** Money that was taken on paper that is void by now, in whichever week. */
+  /** Money that was taken on documents that were voided later, in any week. */
   WAITING: [] as Row<'rn_waiting_money'>[],
   UNREAD: [] as Unread[],
   /** The documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],
 
-  /** The whole distributor's period, and the same by territory; nothing while nobody knows which accounts there are. */
+  /** The period of the whole distributor, and of each territory. `ORGDATA` is null if the stores could not be read. */
   ORGALL: null as PeriodReading | null,
   ORGDATA: null as OrgEntry[] | null,
 }

@@ -1,4 +1,4 @@
-// The week ending that the page is about: typed, or stepped to from close to close.
+// The week ending that the page shows. It is typed, or reached by the arrows: these lead to the next turned-in week, or a week further without one.
 import { tell, weekBox } from '../page/index.ts'
 import { rnCheckinWeek, rnPeriodStep } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

@@ -14,19 +14,19 @@ import type { page } from './state.ts'
 /** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */
 export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'period' : 'week')
 
-/** A sheet is theirs who has turned it in, until then whoever fills it in. */
+/** The name on the sheet: of the person who has turned it in, or until then of the one who fills it in. */
 export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): string =>
   (SHEET?.submitted_at ? SHEET.submitted_name : ME && ownName(ME)) ?? ''
 
-/** The turned-in sheet of a later week, whether that was turned in for this one, too, or not. */
+/** The week ending of a later sheet that is turned in already, whether that covers this week or not. */
 export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string): string | null =>
   later ?? (startKnown && week < end ? end : null)
 
-/** The later week that this one was turned in with. A sheet that was saved or reopened since is on none. */
+/** The later week that this one was turned in with. Null if there is none, or if this week's sheet was saved or reopened since. */
 export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
   SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)
 
-/** Leads from a week that still runs to the last one that is over, where nobody has turned that in. */
+/** For the sheet of a running week: a link to the last week that is over, if that is still to be turned in. */
 export function stillOpen({ open, list }: CheckinPeriod, week: string): Markup | null {
   const last = rnLastWeekEnd()
   if (!open || week <= rnToday() || !list.includes(last)) return null

@@ -1,4 +1,4 @@
-// One act at a time writes to the sheet, and nothing is read meanwhile: what was read before a write would be drawn after it.
+// Only one act at a time saves on the sheet, and nothing is read meanwhile: the page could show what was read before the save.
 import { holdFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
@@ -6,20 +6,20 @@ import { changed } from './state.ts'
 let act: Promise<unknown> | null = null
 let write: Promise<unknown> | null = null
 
-/** Whether the sheet that is drawn may be written to just now. */
+/** Whether something can be saved on the sheet now. */
 export const isFree = (): boolean => !act && $('sheet').ariaBusy === 'false'
 
-/** Comes back when no act is under way. */
+/** Resolves when no act is under way. */
 export const acted = async (): Promise<void> => {
   while (act) await act
 }
 
-/** Comes back when no request is out that changes something. */
+/** Resolves when no request is under way that saves something. */
 export const written = async (): Promise<void> => {
   while (write) await write
 }
 
-/** From a press to the last word about it, with all that is written and read on the way. A press beside another one is none. */
+/** Runs an act, from the press to its last message, with all that it saves and reads. Presses during another act are ignored. */
 export async function acting(work: () => Promise<unknown>): Promise<void> {
   if (!isFree()) return
   const goOn = holdFocus()

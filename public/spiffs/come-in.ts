@@ -1,4 +1,4 @@
-// From the person who has signed in to a territory's payouts, or to every territory's for those who look after them all.
+// Opens the page on the payouts of one territory or, for admins and managers, of all.
 import { client, isForReps, scopeWords, settleScope, startLater } from '../page/index.ts'
 import { RN_WEEK_END_ERROR, rnLevel, rnLoadWeekEnd, rnParam, rnScopeControl, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, rnMakeCollapsible } from '../theme/index.ts'
@@ -20,7 +20,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   assign(page, scope)
   drawHead(role)
   await weekEnd
-  // What is paid in a week that ends on another day is on nobody's list.
+  // If weeks were taken to end on the wrong day, payouts would be missing from the lists.
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   $('weekBar').hidden = false
   await showFirstWeek()

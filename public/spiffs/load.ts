@@ -6,7 +6,7 @@ import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { readCash, readCopies, readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
 import { changed, page } from './state.ts'
 
-/** Asked for before anybody knows whether the address names a territory. */
+/** The territory's stores. To save time they are asked for before it is known whether the address names a real territory. */
 export const askAccounts = early(async (territory: string) => {
   const [accounts, internal] = await Promise.all([
     rnFetchAll(
@@ -19,7 +19,7 @@ export const askAccounts = early(async (territory: string) => {
 })
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
   const { accounts, internal } = await askAccounts(territory)
-  // Accounts hardly ever change: those of the last time carry on.
+  // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : accounts.data
   const ids = ACCTS.map(({ id }) => id)
   const [lines, copies, cash, runs, earlier] = await Promise.all([
@@ -82,7 +82,7 @@ const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week
 
 const byOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
 
-/** Whether the payouts still are as they show, and nobody else has copied them since; null where nobody can tell. */
+/** Whether the payouts are still as shown, and nobody else has copied them since. Null if they can't be read again. */
 export async function isCurrent(): Promise<boolean | null> {
   const { FAILED, UNREAD, LINES, ACCTS, COPIES } = await readWeek(page.WEEK)
   if (FAILED !== null || UNREAD!.length) return null
@@ -93,7 +93,7 @@ export async function isCurrent(): Promise<boolean | null> {
 async function read(week: string): Promise<Partial<typeof page>> {
   rnLoading(true)
   $('payouts').ariaBusy = 'true'
-  // What is pressed now would be meant for the other week.
+  // Locked while another week is being read: the page still shows the old one.
   $('payouts').inert = week !== page.WEEK
   try {
     return await readWeek(week)
@@ -102,7 +102,7 @@ async function read(week: string): Promise<Partial<typeof page>> {
   }
 }
 
-/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+/** Reads a week and draws it; if two were asked for, only the later one. What could not be read is read again once there is signal. */
 export const load = newest(read, async (found, week) => {
   assign(page, found, { WEEK: week })
   page.NAMES = new Map(page.ACCTS.map(({ id, name }) => [id, name]))

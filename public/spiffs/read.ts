@@ -1,10 +1,10 @@
-// What is read of a week.
+// The requests for a week's payouts.
 import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
 import type { Account, Cash, Copied, Payout } from './state.ts'
 
-/** Of all accounts that the login may see, with these. */
+/** The payouts of all stores that the login may see, with these stores. */
 export async function readEveryPayout(
   client: Client,
   week: string,
@@ -15,7 +15,7 @@ export async function readEveryPayout(
   return { data: found, error, statusText }
 }
 
-/** By the accounts that a territory has now: what they paid elsewhere before has come along. */
+/** The payouts of the stores that are on a territory now, including those from when they were on another one. */
 export function readPayouts(client: Client, week: string, accounts: string[]) {
   const [from, to] = filedWithin({ list: [week] })
   return forIds(accounts, some =>
@@ -36,7 +36,7 @@ export function readPayouts(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** Who has copied it for the bank, by the territory that each account is on now. */
+/** Who has copied the week's payouts for the bank, by the territory that each store is on now. */
 export async function readCopies(
   client: Client,
   p_week: string,
@@ -73,7 +73,7 @@ export function readRuns(client: Client, week: string, accounts: string[]) {
   )
 }
 
-/** What people who were added lately were paid before this week: nobody else can be new. */
+/** Earlier payments to people who were added lately. Only these people can be new to the bank. */
 export const readEarlier = (client: Client, week: string, accounts: string[]) =>
   forIds(accounts, some =>
     rnFetchAll(() =>

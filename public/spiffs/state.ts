@@ -18,7 +18,7 @@ export type Payee = Pick<
   | 'dob'
 >
 
-/** One payment, with whoever it goes to. */
+/** A payment, with the person who gets it. */
 export type Payout = Pick<
   Row<'rn_spiff_lines'>,
   | 'id'
@@ -34,7 +34,7 @@ export type Payout = Pick<
   | 'list_week'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
-/** Tokens handed over at the shelf, by their colour and the territory whose rep claims them back. */
+/** Tokens handed over at the shelf, by their color and the territory whose rep claims them back. */
 export type Cash = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty' | 'paid'>
 
 /** What one store entered for one week. */
@@ -42,21 +42,24 @@ export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
 
-/** A list that somebody has copied for the bank; and each payee of whom one of them has something else than stands there now, or another list. */
+/**
+ * An earlier copy for the bank: either a whole list (`name` is null), or one payee of it. Payees are named if any copy had them on another list, or
+ * with another amount than now.
+ */
 export interface Copied {
-  /** None: nobody wrote that down then. */
+  /** Who has copied it; null if that was not noted. */
   by: string | null
   is_own: boolean
   at: string | null
-  /** With this very list; else with another one, of `list_week` where that was another week's. */
+  /** Whether the list on screen was copied. If false, the payee was on another list that was copied, that of `list_week` for instance. */
   is_here: boolean
   list_week: string | null
   territory_id: string | null
-  /** None: the list as a whole. */
+  /** The payee; null for a list as a whole. */
   name: string | null
   account_id: string | null
   was: number
-  /** What a copy before that had, where it was more. */
+  /** The amount in a copy before that, if it was higher. */
   earlier: number | null
   now: number
 }
@@ -64,21 +67,21 @@ export interface Copied {
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
-  /** Those that this login works. */
+  /** The territories that this login works. */
   MYTERRS: [] as Territory[],
-  /** Whose week this is; nobody's while the page shows every territory. */
+  /** The territory that is shown; null while the page shows all of them. */
   TERR: null as Territory | null,
   ORG: false,
 
-  /** The week ending that is drawn. The box may be ahead of it, so all that is copied or moved goes by this one. */
+  /** The week ending that is shown. The date box may already name another one, so all that is copied or moved goes by this one. */
   WEEK: '',
-  /** By name, those of closed stores included: what they are still owed is paid. */
+  /** Sorted by name. Closed stores are included: their people are still paid what they are owed. */
   ACCTS: [] as Account[],
   NAMES: new Map<string, string>(),
-  /** Those that the territory keeps for itself: nobody earns anything there. */
+  /** The ids of the territory's throw-away accounts: nobody earns anything there. */
   INTERNAL: new Set<string>(),
   LINES: [] as Payout[],
-  /** What is claimed back with this week's check-in. */
+  /** The cash that reps claim back with this week's check-in. */
   CASH: [] as Cash[],
   RUNS: [] as Run[],
   /** What somebody has copied for the bank. */
@@ -93,7 +96,7 @@ export const page = {
 
 export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(unknown account)'
 
-/** Whether the territory's sheet of this week is, or that of a later one. */
+/** Whether the territory's check-in sheet for this week, or for a later one, is turned in. */
 export const isTurnedIn = (week: string, territory: string): boolean => !rnPeriodFor(week, territory).open
 
 /** `week`: a week was read. */

@@ -1,4 +1,4 @@
-// From the person who has signed in to the territory's van, or to the warehouse that the address names.
+// Opens the page on the van of a territory, or on the warehouse that the address names.
 import {
   client,
   inTime,
@@ -18,7 +18,7 @@ import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
-/** Sheets and cards that read behind the list. A territory may have no van. */
+/** What is read besides the stock on hand: all that waits, and special orders. These are read even if the territory has no van. */
 const behind: (() => unknown)[] = []
 export const alsoRead = (read: () => unknown): void => void behind.push(read)
 
@@ -31,7 +31,7 @@ function drawHead(crumb: ReturnType<typeof html>, title: string): void {
   $('handTitle').textContent = title
 }
 
-/** A place that could not be read is not one that does not exist. Answers false. */
+/** Says that the stock could not be read, and has the page reload once there is signal. Answers false, for callers to pass on. */
 function startLater(why: string): false {
   draw($('handSub'), html`<span class="msg">Could not read the stock: ${why}</span>`)
   $<HTMLButtonElement>('countBtn').disabled = true
@@ -40,7 +40,7 @@ function startLater(why: string): false {
   return false
 }
 
-/** Answers false where there is nothing to go on with. */
+/** Prepares the page for the warehouse. Answers false if it can't be opened. */
 async function openWarehouse(role: string | null | undefined): Promise<boolean> {
   if (!rnIsAdmin(role) && role !== 'warehouse_manager') {
     noAccess(
@@ -52,7 +52,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   }
   rnNav('stock.html', role)
   hide('loadBtn', 'xferBtn', 'soCard')
-  // The catalogue's way back leads to vans, which the warehouse's own people have no business with.
+  // Only admins get the switch to the catalogue: the way back from there leads to a van, which is not for the warehouse manager.
   $('stockSwitch').hidden = !rnIsAdmin(role)
   $('countBtn').classList.add('go')
   document.body.classList.add('building')
@@ -60,7 +60,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
     client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle(),
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
   ])
-  // Before the page shows: it pushes the other buttons aside.
+  // Settled before the page is shown, because this button pushes the others aside.
   $('orderLink').hidden = mayOrder.data !== true
   page.LOC = data
   drawHead(
@@ -70,7 +70,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   return error ? startLater(error.message) : true
 }
 
-/** Where nobody has said, reps pull their own loads as long as there is no warehouse to do it. */
+/** Finds out whether reps may receive loads that nobody has pulled. If that was never set, they may where there is no warehouse. */
 async function settlePulling(distributor: string): Promise<void> {
   const [settings, warehouse] = await Promise.all([
     client
@@ -126,7 +126,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  // Some of it stands above the list.
+  // The page waits for these, too: some are drawn above the list, and would push it down later.
   const others = inTime(Promise.all(behind.map(read => read())))
   if (!page.LOC) {
     draw(

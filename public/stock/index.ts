@@ -1,4 +1,4 @@
-// What a van holds, counted, loaded and handed on; or the warehouse behind all vans.
+// The Inventory page: the stock of one van, with its counts, loads and transfers; or that of the warehouse.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireAdd } from './count/add.ts'

@@ -1,4 +1,4 @@
-// Which product a spelling means on this page, and how it is named, billed and packed. The ledger was written under many spellings.
+// Finds the product that a part number means, with its name, billing number and case size. The ledger has many spellings of one number.
 import { rnFetchAll, type ReadError, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { exactPart, normPart, partLayers, resolvePart } from '../session/index.ts'
@@ -14,7 +14,7 @@ interface Product {
   bill: string
   caseQty: number | null
   oem: string | null
-  /** No van carries it: what a store has asked for rides by itself. */
+  /** Whether it is a special order: no van carries it, and it comes only for a store that has asked for it. */
   isSpecial: boolean
 }
 
@@ -61,7 +61,7 @@ const productOf = ({
 
 let reading: Promise<ReadError | null> | null = null
 
-/** One read for everybody who asks; all of it, because no filter ignores case, and half of it would match spellings to the wrong products. */
+/** Reads the catalogue, once for all callers. It is read whole: if products were missing, a spelling could match the wrong one. */
 export const loadProducts = (): Promise<ReadError | null> =>
   (reading ??= (async () => {
     const { data, error } = await rnFetchAll(() =>
@@ -76,16 +76,16 @@ export const loadProducts = (): Promise<ReadError | null> =>
   })())
 
 export const prodOf = (part: string): Product | null => resolvePart(layers, part)
-/** Several products answer to it once its leading zeros are off. */
+/** Whether several products match the number once its leading zeros are off. */
 export const isShared = (part: string): boolean => layers.loose.get(normPart(part)) === null
-/** The spelling that the ledger gets. */
+/** The catalogue's spelling, which is the one to save. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
-/** What two spellings of one product share. */
+/** A key that is the same for all spellings of one product. */
 export const keyOf = (part: string): string => {
   const product = prodOf(part)
   return product ? exactPart(product.part_no) : normPart(part)
 }
-/** To show and to sort by; never written. */
+/** The billing number, to show and to sort by. It is never saved. */
 export const billOf = (part: string): string => prodOf(part)?.bill ?? part
 export const nameOf = (part: string): string => prodOf(part)?.name || LABEL.get(keyOf(part)) || ''
 export const containsOf = (part: string): string => prodOf(part)?.contains ?? ''
@@ -93,7 +93,7 @@ export const caseOf = (part: string): number | null => prodOf(part)?.caseQty ?? 
 export const oemOf = (part: string): string | null => prodOf(part)?.oem ?? null
 export const isOemPart = (part: string): boolean => !!oemOf(part)
 
-/** A load brings whole cases of the manufacturer's, never fewer than are needed. */
+/** Rounds a quantity of an OEM part up to whole cases: it is loaded in no other way. */
 export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
   caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty
 

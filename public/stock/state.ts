@@ -12,7 +12,7 @@ export interface OnHand {
   part_no: string
   on_hand: number
   last_moved: string | null
-  /** The same by spelling, as the ledger has it. */
+  /** The quantity under each spelling that the ledger has. */
   seen: Record<string, number>
 }
 
@@ -23,13 +23,13 @@ type StockLevel = Pick<Row<'rn_van_par'>, 'part_no' | 'par'>
 export type CountMode = 'count' | 'transfer' | 'receive' | 'order'
 
 export interface CountRow {
-  /** The order's line, where an order is received. */
+  /** The line of the stock order, while one is received. */
   id?: string
   /** As the ledger spells it. */
   part_no: string
   /** What the ledger held when the sheet opened; of an order, what was asked for. */
   expected: number
-  /** The ledger's figure by spelling: a count names what it was measured against. */
+  /** The ledger's quantity under each spelling. It is sent along with a count, which is refused if the stock has moved since. */
   seen?: OnHand['seen']
   /** What the box holds. Blank is not counted; 0 is. */
   counted: string
@@ -41,34 +41,33 @@ export const page = {
   /** The warehouse that the address names: then the page is about that, and no territory. */
   WH: rnParam('w'),
   LOC: null as Location | null,
-  /** The distributor has called a count of this van. */
+  /** Set when the distributor has called a count of this van. */
   COUNT_OPEN: null as { opened_at: string } | null,
-  /** Reps may receive a load that the warehouse has not pulled. */
+  /** Whether reps may receive a load that the warehouse has not pulled. */
   REPS_PULL: true,
 
-  /** By billing number. */
+  /** Sorted by billing number. */
   HAND: [] as OnHand[],
-  /** Why these rows could not be read anew; they are those of the last time. */
+  /** Why the last reading of `HAND` failed, if it did. The rows are then those of an earlier one. */
   UNREAD: '',
   /** On board, and what a full van carries, by the parts' keys. */
   VANQTY: new Map<string, number>(),
   PAR: new Map<string, StockLevel>(),
-  /** The list shows what the van has ever carried, not only what it holds. */
+  /** Whether the list shows all that the van has ever carried, not only what it holds. */
   HAND_ALL: device.read('rnHandAll') === '1',
 
-  /** The count sheet, a row a product. */
+  /** The count sheet, one row for each product. */
   COUNT_MODE: 'count' as CountMode,
   ROWS: [] as CountRow[],
   /** The stock order that the sheet receives. */
   ORDER_DOC: null as { id: string } | null,
-  /** Whoever counted has chosen to leave: the browser shall not ask again. */
 
-  /** The load ticket that is worked on, and its lines as they stand on the screen. */
+  /** The load ticket that is worked on, and its lines as they are on the screen. */
   LOAD: null as Load | null,
   LROWS: [] as LoadLine[],
 }
 
-/** `hand`: what is on board, or its levels, were read anew. `waiting`: what waits for this location may have changed. */
+/** `hand`: the stock on hand, or its levels, were read again. `waiting`: loads, transfers or orders that wait for this location may have changed. */
 export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

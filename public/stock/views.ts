@@ -1,4 +1,4 @@
-// What is on board, or one of the three sheets, of which one shows.
+// The page's views: the stock on hand, the count sheet, a transfer, and the load ticket.
 import { views } from '../page/index.ts'
 
 type View = 'hand' | 'count' | 'xfer' | 'load'
@@ -6,7 +6,7 @@ type View = 'hand' | 'count' | 'xfer' | 'load'
 const own = views<View>()
 export const { isShowing, asking } = own
 
-/** What a view has to put away before another one shows. */
+/** What has to be done before another view takes the place of this one. */
 const leaving = new Map<View, () => void>()
 export const whenLeaving = (view: View, act: () => void): void => void leaving.set(view, act)
 

@@ -1,4 +1,4 @@
-// From the person who has signed in to the cards that are theirs. Every reading goes out at once; the answers are used in a fixed order.
+// Shows the cards that the signed-in person may use. All requests leave at once; their answers are used in a fixed order.
 import { client, newest, readWarehouse, tell } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
@@ -10,10 +10,10 @@ import { show } from './views.ts'
 
 const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
 
-/** The cards stand. Answers that come later than that have to bring what they allow along. */
+/** Whether the page is complete. If `loadCan` gets an answer after that, it has to load the deliveries itself. */
 let isIn = false
 
-/** A question without an answer counts as a no, and is asked again. */
+/** Finds out what this login may do here. A question without an answer counts as a no, and is asked again. */
 const loadCan = newest(
   () => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true }))),
   async answers => {
@@ -22,7 +22,7 @@ const loadCan = newest(
     page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
     $('pullCard').hidden = !(pull || verify || isAdmin)
     $('whOrderCard').hidden = !order
-    // A driver has this card alone: it doesn't fold.
+    // A driver sees only the deliveries, so their card doesn't fold.
     if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')
     const unread = answers.find(({ error }) => error)?.error
     tell(

@@ -1,4 +1,4 @@
-// What is done folds away under headings. Both tables of the page fold alike.
+// Finished loads and deliveries are folded away under headings, in the same way in both tables.
 import { foldHead, wireFolds } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { Tiered } from './tiers.ts'
@@ -6,7 +6,7 @@ import type { Tiered } from './tiers.ts'
 /** The headings that are open, in both tables. */
 const OPENGRP = new Set<string>()
 
-/** `draw` puts what it is given into the row's own tag: under a shut heading the row is there, and hidden. */
+/** `draw` has to put `within` into the row's tag: it links the row to its heading, and hides it while the heading is shut. */
 export const foldedRows = <T>(
   folds: Tiered<T>[],
   columns: number,

@@ -22,7 +22,7 @@ export const page = {
   CAN: { pull: false, verify: false, deliver: false, pullOrders: false },
 
   QUEUE: [] as Load[],
-  /** Why it could not be read anew; it is that of the last time. */
+  /** Why the last reading of `QUEUE` failed, if it did. `QUEUE` is then an earlier one. */
   UNREAD: '',
   /** Loads that their reps ask the warehouse to discard, by the load's id. */
   DISCARD_ASKS: new Map<string, Ask>(),
@@ -33,17 +33,17 @@ export const page = {
   DOC: null as Load | null,
   LINES: [] as PullLine[],
   RIDERS: [] as Rider[],
-  /** Why these could not be read as they stand now. */
+  /** Why the last reading of `RIDERS` failed, if it did. */
   RIDERS_UNREAD: '',
-  /** What the load is worth is reckoned by this; null until it is known. */
+  /** The prices for the value of the load; null until they were read. */
   PRICEBASIS: null as PriceBasis | null,
 
   ROUND: [] as Delivery[],
-  /** Taken back today. */
+  /** Deliveries that were taken back in the last hours. */
   GONE: [] as Gone[],
-  /** Why it could not be read anew; it is that of the last time. */
+  /** Why the last reading of `ROUND` failed, if it did. `ROUND` is then an earlier one. */
   ROUND_UNREAD: '',
-  /** Some of its deliveries have amounts that this login may see. */
+  /** Whether some deliveries have amounts that this login may see. */
   MONEY: false,
   /** The territories' names by their ids, as far as they were asked for. */
   TERRN: new Map<string, string>(),
@@ -51,7 +51,7 @@ export const page = {
   /** The open delivery and its lines. */
   DROP: null as (Delivery & Pick<Row<'rn_delivery_queue'>, 'signature' | 'mark'>) | null,
   DROPLINES: [] as DeliveryLine[],
-  /** Why these could not be read as they stand now. */
+  /** Why the last reading of the open delivery failed, if it did. */
   DROP_UNREAD: '',
 
   LETTERHEAD: null as Letterhead | null,

@@ -1,4 +1,4 @@
-// Which heading a finished load or delivery stands under: its day this week, then its week, then its month.
+// The heading for a finished load or delivery: its day if that is in this week, later its week, and then its month.
 import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 
 interface Tier {
@@ -25,7 +25,7 @@ export function tierOf(day: string): Tier {
   return { key: `m:${day.slice(0, 7)}`, label: words(day, { month: 'long', year: 'numeric' }) }
 }
 
-/** By the day that `dayOf` names, else by the one on the document; the newest first. */
+/** Groups rows by day, week or month, the newest first. `dayOf`: the day that counts; null for the one on the document. */
 export function grouped<T extends { doc_date: string }>(rows: T[], dayOf: (row: T) => string | null): Tiered<T>[] {
   const dated = rows.map(row => ({ row, day: dayOf(row) ?? row.doc_date })).sort((a, b) => b.day.localeCompare(a.day))
   const folds = new Map<string, Tiered<T>>()

@@ -1,12 +1,12 @@
-// The queue, one load or one delivery, of which one shows. However deep somebody goes, one Back leads to the queue, and the next one away.
+// The page's views: the queue, the sheet of a load, a delivery. From the last two, Back always leads to the queue, and from there off the page.
 import { views } from '../page/index.ts'
 import { rnScreenOpen, rnScreenShutAll } from '../theme/index.ts'
 
 export type View = 'queue' | 'sheet' | 'drop'
 
-/** The history stands on an entry that this page has made. */
+/** Whether this page has added an entry to the browser's history, which Back will use up. */
 let WH_PUSHED = false
-/** The card that filled the screen of a small device when somebody went on from it. */
+/** On a small device: the card that filled the screen before a load or delivery was opened. */
 let screen: HTMLElement | null = null
 
 const own = views<View>()
@@ -22,7 +22,7 @@ export function show(view: View): void {
   }
   own.show(view)
   if (view !== 'queue' || !screen) return
-  // Its own entry is the one that the history stands on now.
+  // `true`: the card's entry is in the browser's history already.
   rnScreenOpen(screen, true)
   screen = null
 }

@@ -1,4 +1,4 @@
-// A card with work waiting opens by itself, once: whoever shuts it has it shut.
+// A folded card opens by itself if work waits in it, but only once: a person who folds it again finds it folded.
 import { $, rnScreenWanted, rnShutSet } from '../theme/index.ts'
 
 const AUTO_OPENED = new Set<string>()

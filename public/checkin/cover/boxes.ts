@@ -1,4 +1,4 @@
-// What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
+// The boxes on the sheet's cover, except for the receipts. They are filled again after every reading, but typed values stay.
 import { possible, type Insert } from '../../data/index.ts'
 import { doubt, fill, filledWith, forget, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
@@ -12,11 +12,11 @@ const boxes = [...figures, 'f_van', 'f_notes']
 type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
 const columnOf = (box: string) => box.slice(2) as Column
 
-/** Dollars as somebody would type them. */
+/** An amount as somebody would type it: 12, or 12.50 */
 export const inBox = (amount: number | null | undefined): string =>
   amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, '')
 
-/** Until somebody types Rings they follow what went out in cash: the rep is owed that. */
+/** Whether the box Rings shows the cash that the rep has paid out, and is owed. It does until an amount is saved there. */
 const isSeeded = (): boolean => !page.SHEET?.submitted_at && (page.SHEET?.exp_rings ?? null) === null
 
 function seed(): string {
@@ -25,7 +25,7 @@ function seed(): string {
   return cash ? cash.toFixed(2) : ''
 }
 
-/** `whenFilled`: also for a box that somebody has to leave first. */
+/** `whenFilled` is called after each box. A box that is in use is filled once the person has left it. */
 export function fillBoxes(whenFilled: () => void): void {
   const { SHEET, TSET } = page
   const values = {
@@ -38,7 +38,7 @@ export function fillBoxes(whenFilled: () => void): void {
   fill('cover', values, whenFilled)
 }
 
-/** Another week comes in, and what is typed belongs to this one. */
+/** Called before another week is shown: what is typed belongs to the old one. */
 export const forgetBoxes = (): void => forget('cover', boxes)
 
 export const boxesTyped = (): boolean => unsettled('cover', boxes).length > 0
@@ -51,18 +51,18 @@ export interface Typed {
   all: Written
   /** What was typed. The rest of a saved sheet stays as another device may have left it. */
   touched: Written
-  /** What stood there as the person saw it. */
+  /** What the boxes were filled with. */
   known: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
   settle: () => void
-  /** To be called where no answer came. What is on file of it is not known then, and whatever these boxes say next is written. */
+  /** To be called when the save got no answer. Nobody knows then what is on file, so the next save writes all of these boxes. */
   doubt: () => void
 }
 
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = unsettled('cover', boxes)
-  // Rings that nobody typed are on no file. Emptied by hand, they claim nothing.
+  // Rings are saved only if somebody has typed them. Emptied by hand, they are saved as 0, and claim nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
   const some = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(

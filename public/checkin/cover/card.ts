@@ -14,7 +14,7 @@ import { splitOf } from './split.ts'
 import { retotal } from './totals.ts'
 import { waitingHtml, wireWaiting } from './waiting.ts'
 
-/** As many lines as fill the column. Those that are left are written on by hand. */
+/** How many lines the list of payments has at least. Empty ones are for writing on the printed sheet. */
 const ruled = 12
 
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
@@ -45,7 +45,7 @@ function drawPayments(data: PeriodReading): void {
 function salesHtml(data: PeriodReading): Markup {
   const { cash, charge, total, roas, before, beyond, elsewhere } = splitOf(data)
   const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
-  // Without all documents and lines, money would seem to have been taken for nothing.
+  // These notes are left out unless all documents and lines were read: payments for missing ones would seem to be for nothing.
   const isWhole = !page.UNREAD.some(what => ['allInv', 'lines'].includes(what))
   return html`<h3>Sales this week</h3>
     ${line('Cash / check', cash)}${line('Charge', charge)}
@@ -69,7 +69,7 @@ function salesHtml(data: PeriodReading): Markup {
       invoice across both lines. The document-by-document breakdown is overleaf.</p>`
 }
 
-/** Whoever is choosing keeps the choice. */
+/** Fills the list of stores for a new payment. A store that is chosen already stays chosen. */
 function drawAccounts(): void {
   const select = $<HTMLSelectElement>('roaAcct')
   const chosen = select.value
@@ -86,7 +86,7 @@ function stateHtml(): Markup | false {
   if (SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(SHEET.submitted_at))}`
   const later = turnedInWith(page)
   if (later) return html`Turned in with the week ending ${usDate(later)}`
-  // What is typed here before anybody looks further down would be claimed with the running week.
+  // If the week before is still to be turned in, the top of the sheet says so: expenses typed here by mistake would be claimed with the running week.
   const before = stillOpen(page.PER!, page.WEEK)
   return (
     sheetWasRead(UNREAD) &&
@@ -94,10 +94,10 @@ function stateHtml(): Markup | false {
   )
 }
 
-/** The week that stands in the boxes. */
+/** The week that the boxes were filled for. */
 let filled = ''
 
-/** What could not be read again leaves the boxes as they are. */
+/** Fills the boxes. If the same week could not be read again, they stay as they are. */
 function fillIn(): void {
   const isNew = filled !== page.WEEK
   if (isNew) {
@@ -126,7 +126,7 @@ function drawCover(): void {
   const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
   const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
-  // Once typed it follows the payouts no more.
+  // Once somebody has saved Rings, they don't follow the cash payouts any more.
   const claimed = page.SHEET?.exp_rings ?? null
   const differs = claimed !== null && Number(claimed) !== cash
   const late = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
@@ -141,7 +141,7 @@ function drawCover(): void {
     }${late !== 0 && ` ${money(late)} of that was counted after its own week had been turned in.`}`,
   )
   draw($('carried'), html`${carriedHtml()}`)
-  // What a later sheet has claimed is changed by reopening that one.
+  // Expenses that a later sheet has claimed are locked. To change them, that sheet has to be reopened.
   $('expenses').inert = isClaimed
   fillIn()
   drawPayments(DATA)

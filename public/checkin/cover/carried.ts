@@ -13,11 +13,14 @@ export interface Carried {
   claims: [what: string, amount: number][]
 }
 
-/** The week on whose sheet these expenses count. What was turned in by itself claims its own. */
+/** The later week whose sheet has claimed these expenses, or their own week while nobody has. Null if their own sheet was turned in with them. */
 const placeOf = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
   claim_week ?? (submitted_at ? null : week_ending)
 
-/** Those that the week's sheet has claimed or, while it is open, takes along when it is turned in: all since `first`, as the database does it. */
+/**
+ * The earlier sheets whose expenses this week's sheet has claimed or, while it is open, will claim when it is turned in. `first`: the first day from
+ * which it claims. The database works by the same rule.
+ */
 export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
   const own = sheets.find(({ week_ending }) => week_ending === week)
   const isOpen = !own || placeOf(own) === week
@@ -43,7 +46,7 @@ export function carriedFrom(sheet: Sheet, receipts: Receipt[]): Carried {
 
 const amountOf = ({ claims }: Carried): number => sum(claims.map(([, amount]) => amount))
 
-/** What was saved here and counts on a later sheet. */
+/** Expenses that were saved on this sheet, but claimed with a later one. */
 const leftToLater = (): number => (page.SHEET?.claim_week ? amountOf(carriedFrom(page.SHEET, page.ITEMS)) : 0)
 
 export const carriedTotal = (): number => sum([...page.CARRIED.map(amountOf), -leftToLater()])
@@ -61,7 +64,7 @@ export const carriedHtml = (): (Markup | false)[] => [
   leftToLater() !== 0 && lineHtml(`Claimed with the week ending ${usDate(page.SHEET!.claim_week)}`, -leftToLater()),
 ]
 
-/** The cash that this sheet has claimed or, while it is open, that nobody has. */
+/** The cash payouts that this sheet has claimed or, while it is open, that no sheet has claimed yet. */
 export function ownCash(spiff: SheetPayout[]): number {
   const { SHEET, WEEK } = page
   const isOwn = ({ claimed_on, filed }: SheetPayout) =>
@@ -69,6 +72,6 @@ export function ownCash(spiff: SheetPayout[]): number {
   return cashOf({ spiff: spiff.filter(isOwn) })
 }
 
-/** What Rings come to beside what the earlier weeks say. Less was paid out by now than these claim: then it is taken off. */
+/** What Rings should be: the cash payouts, less what the earlier weeks claim already. Below 0 if these claim more than was paid out. */
 export const ringsDue = (spiff: SheetPayout[]): number =>
   sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)])

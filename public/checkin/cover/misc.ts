@@ -1,4 +1,4 @@
-// The receipts' lines. One that is in use stays where it is, whatever comes and goes around it.
+// The lines for receipts, under Misc. A line that is being typed in is not redrawn when others are added or removed.
 import { numberIn } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
@@ -11,12 +11,12 @@ const known = new Map<string, string>()
 
 export const miscTyped = (): boolean => hasTyped(page.MISC, known)
 
-/** What this page has read or written and no longer shows. */
+/** The ids of receipts that this page has read or saved, and that were removed since. */
 const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
 
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
 
-/** The rows of the sheet as they stand here, and of those that were taken off. */
+/** The receipts as `saveRows` takes them, with those that were removed. */
 export const receiptRows = (lines: Misc[]) => {
   const knownOf = (id: string) => {
     const fields = fieldsOf(known.get(id))
@@ -28,7 +28,7 @@ export const receiptRows = (lines: Misc[]) => {
   ]
 }
 
-/** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
+/** Called after a save. `kept`: the receipts that are on file now. `blank`: lines without text or amount, which are dropped. */
 export function landed(kept: Misc[], blank: Misc[]): void {
   known.clear()
   for (const line of kept) known.set(line.id, wordsOf(line))

@@ -1,13 +1,13 @@
 // The receipts under Misc, as they are on file and as somebody is typing them.
 import type { Misc } from '../state.ts'
 
-/** What a receipt says. */
+/** What a receipt says, as one text to be compared. */
 export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
   JSON.stringify([description.trim(), amount])
 
 type Fields = Omit<Misc, 'id'>
 
-/** What it said; null where that is not known. */
+/** The fields in such a text; null if there is none. */
 export function fieldsOf(words: string | undefined): Fields | null {
   if (!words) return null
   const [description, amount] = JSON.parse(words) as [string, number | null]
@@ -16,7 +16,7 @@ export function fieldsOf(words: string | undefined): Fields | null {
 
 export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
 
-/** The receipts that this page has read or written, by what they said then. Only these may it take off the sheet. */
+/** What the receipts said when this page has read or saved them, by id. Only these may be deleted here. */
 type Known = ReadonlyMap<string, string>
 
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
@@ -36,7 +36,7 @@ function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: 
   }
 }
 
-/** What each receipt on file is measured against from now on. */
+/** What each receipt on file is compared with from now on, to find out whether it was changed here. */
 export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, string][] {
   const own = new Map(here.map(line => [line.id, line]))
   return stored.map(line => {
@@ -45,7 +45,7 @@ export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, s
   })
 }
 
-/** What was typed stays, and what was taken off stays off. All else is as another device may have left it. */
+/** The receipts to show after a reading. What was typed or removed here stays so; all else is as on file. */
 export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
   const own = new Map(here.map(line => [line.id, line]))
   const onFile = new Set(stored.map(({ id }) => id))
@@ -59,7 +59,7 @@ export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
   ]
 }
 
-/** Whether something here would be lost. */
+/** Whether receipts were typed or removed here, and not saved. */
 export const hasTyped = (here: Misc[], known: Known): boolean =>
   here.some(line => isTyped(line, known) && (known.has(line.id) || !isBlank(line))) ||
   [...known.keys()].some(id => !here.some(line => line.id === id))

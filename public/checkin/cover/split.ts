@@ -12,7 +12,7 @@ interface Split {
   roas: number
   /** The part of the cash that came in with an earlier week. */
   before: number
-  /** Paid on top of what its document is worth. */
+  /** What was paid beyond the value of the documents. */
   beyond: number
   /** Paid on documents that do not count here, or not yet, and why they don't. */
   elsewhere: { amount: number; docs: number; why: string[] }
@@ -24,7 +24,7 @@ const whyNot = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
   return isVoid ? 'void' : 'not signed and submitted yet'
 }
 
-/** A part payment splits its own document. A credit memo has nothing to pay, and takes its amount off what is owed. */
+/** A document that was paid in part counts in `cash` and in `charge`, each with its part. A credit memo has nothing to pay, and lowers `charge`. */
 export function splitOf({
   allInv,
   done,

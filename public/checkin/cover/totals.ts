@@ -1,4 +1,4 @@
-// What the expenses come to while they are being typed.
+// The totals of the expenses, updated while they are being typed.
 import { boxOf, numberIn } from '../../page/index.ts'
 import { toCents } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { page } from '../state.ts'
 import { EXP_IDS } from './boxes.ts'
 import { carriedTotal } from './carried.ts'
 
-/** What the sheet claims as it shows. */
+/** The sum that the sheet claims, with all that is typed now. */
 export const totalNow = (): number =>
   toCents(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), totOf(page.MISC, 'amount'), carriedTotal()]))
 
@@ -17,13 +17,13 @@ export function retotal(): void {
   moneyTwins()
 }
 
-/** Whether a box for a figure holds something else. One that the keypad took is a text box, and lets anything in. */
+/** Whether a box for a figure holds something else. The keypad makes text boxes of them, which take anything. */
 export const hasNoFigure = (): boolean =>
   [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(
     ({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null),
   )
 
-/** A box would cut off what it has no room for: on paper its twin stands there. Figures are money then, and a claim that nobody made is blank. */
+/** Each box has a twin for printing: plain text, because a box cuts off what it has no room for. The twin of a blank box is blank. */
 function moneyTwins(): void {
   for (const box of $('cover').querySelectorAll<HTMLInputElement>('.line input')) {
     if (!box.nextElementSibling?.matches('.twin')) box.after(element(html`<b class="twin" aria-hidden="true"></b>`))

@@ -1,4 +1,4 @@
-// Money that was taken on paper that is void by now: the store's next invoice is paid with it, unless somebody says that it was not kept.
+// Money that was taken on documents that were voided later. It pays for the store's next invoice, unless the rep says that it was not kept.
 import { askKept, tell } from '../../page/index.ts'
 import { spokenWay } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'

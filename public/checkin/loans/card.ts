@@ -7,7 +7,7 @@ import { noneWords, type Agreement, type Machine, type PeriodReading } from '../
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 
-/** A period is shorter or longer than its weeks where another day began to close them. */
+/** The days of a period. They may be more or fewer than seven a week, if weeks began to end on another day in between. */
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 

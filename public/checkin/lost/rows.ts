@@ -1,4 +1,4 @@
-// What the van did not have, a row a part: the dearest loss first.
+// Lost sales: the parts that the van did not have, one row each, the most expensive loss first.
 import { grouped } from '../../theme/index.ts'
 import { sum, totOf } from '../figures.ts'
 import type { LostLine } from '../period/reading.ts'

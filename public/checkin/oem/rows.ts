@@ -1,4 +1,4 @@
-// The slips for parts that the manufacturer bills. What they are worth is said by the catalogue of their day; their incentive by themselves.
+// The slips for parts that the manufacturer bills. Their value comes from the catalogue's prices of that day, their incentive from their own lines.
 import { slipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { totOf, usDate } from '../figures.ts'
@@ -14,9 +14,9 @@ export interface OemRow extends Placed {
   qty: number
   val: number
   inc: number
-  /** The lines that have no price. While the prices could not be read, that is said of none. */
+  /** The parts without a price. Empty if the prices could not be read at all. */
   blind: string[]
-  /** What the account pays is not known to this login. */
+  /** Whether this login may not see what the store pays. */
   isHidden: boolean
 }
 

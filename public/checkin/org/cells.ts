@@ -1,4 +1,4 @@
-// How a territory is written among all of them.
+// Cells for the tables that list all territories.
 import { html, type Markup } from '../../theme/index.ts'
 import { page, type OrgEntry } from '../state.ts'
 
@@ -7,11 +7,11 @@ export const terrLink = ({ terr }: OrgEntry): Markup =>
     ? html`<a href="checkin.html?t=${terr.id}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
     : html`<span class="gold">${terr.name}</span>`
 
-/** What the sums of a table are called: somebody may see only some territories. */
+/** The label for the totals of a table. Somebody may see only some territories. */
 export const allName = (): string =>
   page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'
 
-/** How far its sheet of the week is. One that was not read may be anything, and so may another's: it shows only once it is turned in. */
+/** The state of a territory's sheet for the week, or a dash if it isn't known. Other people's sheets can be read only once they are turned in. */
 export function sheetCell({ terr, sheet }: OrgEntry): Markup | string {
   const isOthers = !page.MYTERRS.some(({ id }) => id === terr.id)
   if (!terr.id || (!sheet && (isOthers || page.UNREAD.includes('sheets')))) return '—'

@@ -1,4 +1,4 @@
-// Everybody's period in one reading: each territory's figures are those of its own sheet.
+// Reads the period of all territories at once. Each has the same figures as on its own sheet.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
@@ -12,12 +12,12 @@ import { page, type OrgEntry } from '../state.ts'
 
 type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>
 
-/** Accounts hardly ever change: those of the last time carry on where they could not be read. */
+/** The stores as last read. They hardly ever change, so they are used again if a reading fails. */
 let known: Account[] | null = null
 
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
-/** What a turned-in sheet took for sales stays that, and what it left out stays out. */
+/** The throw-away accounts with their kinds. For stores on a turned-in sheet it is the kind of that time, so that the sheet's sales stay the same. */
 function internalBy(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
   const then = [...kept.values()].flatMap(({ accounts }) => accounts)
   const told = new Set(then.map(({ id }) => id))
@@ -27,7 +27,7 @@ function internalBy(now: [account: string, kind: string][], { kept }: Everybody)
   ])
 }
 
-/** An entry a territory, and one more for accounts without a territory. */
+/** An entry for each territory, and one for the stores without a territory. */
 function entriesOf(
   all: Everybody,
   accounts: Account[],
@@ -42,7 +42,7 @@ function entriesOf(
     const R = salesRows(d, names.ACCTS, names.INTERNAL)
     return {
       terr,
-      // Whoever has left since still stands on this sheet.
+      // Stores that have left the territory since are still on its sheet.
       ids: new Set([...own, ...R.rows.map(({ account_id }) => account_id)]),
       d,
       R,
@@ -58,7 +58,7 @@ function entriesOf(
   return [...page.TERRS, { id: null, name: 'No territory' }].map(entryOf)
 }
 
-/** Answers null where the closes can't be told. */
+/** Answers null if it isn't known which weeks are turned in. */
 export async function readOrg(week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const distributor_id = page.ME!.distributor_id!
@@ -105,7 +105,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       (entries ?? []).map(({ d }) => d),
     ),
     ...names,
-    // Who is on none shows where something was sold or paid.
+    // The stores without a territory are listed only if something was sold or paid there.
     ORGDATA:
       entries && entries.filter(({ terr, R, d }) => terr.id || R.rows.length || R.orphanPaid.length || d.pays.length),
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...unread],

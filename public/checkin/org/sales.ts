@@ -31,7 +31,7 @@ function rowHtml(entry: OrgEntry): Markup {
   ${R.rows.length > 0 && html`<tr class="calls" data-terr="${terr.id ?? ''}" hidden><td colspan="8"></td></tr>`}`
 }
 
-/** Accounts that only others may see are none that a territory lacks. */
+/** The row of a territory without stores. If it isn't one of this login's, it may have some that the login can't see. */
 const emptyHtml = (entry: OrgEntry) => html`<tr class="muted"><td>${noOpener} ${entry.terr.name}</td>
   <td colspan="6">${page.MYTERRS.some(({ id }) => id === entry.terr.id) ? 'no accounts yet' : 'your login sees no accounts'}</td>
   <td>${sheetCell(entry)}</td></tr>`
@@ -48,7 +48,7 @@ function footHtml(entries: OrgEntry[]): Markup {
   </tr></tfoot>`
 }
 
-/** What was taken in and handed out at stores without a territory: nobody turns that in. */
+/** Warns of money that was taken in or paid out at stores without a territory: it is on nobody's check-in sheet. */
 function strayHtml(entries: OrgEntry[]): Markup | false {
   const stray = entries.find(({ terr }) => !terr.id)?.d
   const [taken, tokens] = stray ? [totOf(stray.pays, 'amount'), cashOf(stray)] : [0, 0]
@@ -62,7 +62,7 @@ function strayHtml(entries: OrgEntry[]): Markup | false {
 function aboutHtml(entries: OrgEntry[]): Markup {
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
   const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
-  // What was left out of a turned-in sheet may be signed by now.
+  // Only open sheets count here: what a turned-in sheet has left out may be signed by now.
   const open = totOf(
     entries.flatMap(({ d, R }) => (d.isKept ? [] : R)),
     'notCounted',
@@ -85,7 +85,7 @@ const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — ${s
   </table></div>
   <p class="muted noprint">Click a territory to see its calls; click its name to open that sheet and print the cover.</p>`
 
-/** The money of a territory's calls stands under its own. */
+/** Lines up the amounts of a territory's calls with those of the territory above. */
 function alignSums(calls: HTMLTableElement): void {
   const above = [...$<HTMLTableElement>('orgTbl').tHead!.rows[0]!.cells].map(({ offsetWidth }) => offsetWidth)
   for (const [i, cell] of [...calls.tHead!.rows[0]!.cells].entries())
@@ -93,7 +93,7 @@ function alignSums(calls: HTMLTableElement): void {
 }
 
 function drawOrgSales(): void {
-  // On paper nothing else says it.
+  // This line is printed on every sheet. Nothing else there says what the sheets are about.
   $('everySheet').textContent = `Check-in — ${scopeWords(page)} · Week ending ${usDate(page.WEEK)}`
   draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`)
 }

@@ -8,7 +8,7 @@ interface Close {
   submitted_at: string | null
 }
 
-/** The week endings that a period hangs on: its own, and the close before it. */
+/** The week endings that a period depends on: those that it covers, and the day before it begins. */
 export const closesOf = ({ start, list }: CheckinPeriod): string[] => [rnAddDays(start, -1), ...list]
 
 const turnedIn = (sheets: Close[]): string =>

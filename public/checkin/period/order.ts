@@ -1,7 +1,7 @@
-// The order of a sheet's rows, by day and within the day. Many were written in the same second: only the name makes it the same at every load.
+// The order of a sheet's rows: by day, time and store. Many have the same time: without the store's name they would change places at each load.
 import { rnToday } from '../../session/index.ts'
 
-/** Days and instants, as text. */
+/** Compares days or times, as text. */
 export const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 export interface Placed {
@@ -16,5 +16,5 @@ export const bySeq = (a: Placed, b: Placed): number =>
   compare(a.at ?? '', b.at ?? '') ||
   a.acct.localeCompare(b.acct)
 
-/** The day on the wall when a document was handed over. */
+/** The day on which a document was handed over, by the local clock. */
 export const closedOn = (instant: string | null | undefined): string | null => (instant ? rnToday(instant) : null)

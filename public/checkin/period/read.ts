@@ -16,7 +16,7 @@ import type { Left } from './slices.ts'
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
-/** What was lent before a period's first day stands on the sheet that was turned in then. */
+/** The first day whose loan agreements belong to the period. Earlier ones are on the sheet before. */
 const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
   startKnown ? start : rnAddDays(end, 1 - 7 * weeks)
 
@@ -53,7 +53,7 @@ const asked = (period: CheckinPeriod) => {
   return { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
 }
 
-/** What of it counts in these weeks, each with its own. */
+/** Keeps what counts in the weeks of the period, and notes on each row in which week. */
 function within(period: CheckinPeriod, found: Found) {
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const done = allInv.filter(rnCompleted)
@@ -67,7 +67,7 @@ function within(period: CheckinPeriod, found: Found) {
     spiff: inWeeks(period, found.spiff),
     pays: withNumbers(inWeeks(period, found.pays), allInv),
     lost: inWeeks(period, found.lost),
-    // Sheets that were turned in on an earlier version don't say it.
+    // Sheets that were turned in on an earlier version have no terms.
     terms: found.terms ?? [],
   }
 }
@@ -83,12 +83,12 @@ const toldIn = (period: CheckinPeriod, { prices, hidden, ...found }: Kept): Told
 
 const all: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
-/** Everybody's period: the territories whose sheet it is turned in with, and all else that the login may see. */
+/** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what is still open, as far as the login may see it. */
 export interface Everybody extends PeriodReading, Pick<Found, 'accounts' | 'left'> {
   kept: Map<string | null, Told>
 }
 
-/** A sheet may have been turned in for other weeks, too. */
+/** The part of a turned-in sheet that belongs to this period: the sheet may cover other weeks, too. */
 function partOf(period: CheckinPeriod, sheet: Kept): Told {
   const [from] = filedWithin(period)
   const told = toldIn(period, sheet)
@@ -97,7 +97,7 @@ function partOf(period: CheckinPeriod, sheet: Kept): Told {
   return { ...told, agree, earlier: [...told.earlier, ...before] }
 }
 
-/** Without the lost sales. */
+/** Reads the period of all territories, without the lost sales. */
 export async function readEverybody(client: Client, period: CheckinPeriod): Promise<Everybody> {
   const { data, error } = await client.rpc('rn_checkin_all', asked(period), { get: true })
   const { kept, ...rest } = (data ?? { ...nothing, kept: null }) as unknown as Found & {
@@ -131,7 +131,7 @@ export async function readSheet(
   return { ...told, unread: isLive(answer) ? [] : [...all] }
 }
 
-/** A check may settle a document of an earlier period. */
+/** Adds the document's number to payments for documents of another period, or notes that the document was deleted. */
 function withNumbers(paid: Paid[], ofPeriod: Doc[]): Payment[] {
   const here = new Set(idsOf(ofPeriod))
   return paid.map(({ document_no, is_gone, ...payment }): Payment => {

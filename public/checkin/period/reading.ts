@@ -1,4 +1,4 @@
-// What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
+// What is read of a period. All cards are drawn from this one record, so their figures always agree.
 import type { Row } from '../../data/index.ts'
 import type { Prices, SheetPayout } from '../../session/index.ts'
 import { listed } from '../../theme/index.ts'
@@ -20,13 +20,13 @@ export type Doc = Pick<
   | 'voided_at'
 >
 
-/** A document may stand on a sheet in one week and come off it in another, with lines for each. */
+/** A line, with the week in which it counts. A document may count in one week and be taken off in another, with lines for both. */
 export type DocLine = Pick<
   Row<'rn_invoice_lines'>,
   'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 > & { week_ending: string | null }
 
-/** One for a document of another period says its number, or that there is no such document any more. */
+/** `docNo`: the number of the document, if that is of another period. `docGone`: the document was deleted. */
 export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }
 
 export type Agreement = Pick<
@@ -50,11 +50,11 @@ export type Call = Pick<
 
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 
-/** How a store pays that does so otherwise than most. */
+/** How a store pays. Stores that pay in the usual way are not listed. */
 export type Terms = Pick<Row<'rn_account_settings'>, 'account_id' | 'terms' | 'pay_method'>
 
 export interface PeriodReading extends Prices {
-  /** Whether it stands as it was turned in, whatever has changed since. */
+  /** Whether this is a turned-in sheet, whose figures don't change any more. */
   isKept?: boolean
   /** Every document, also void ones and those that are not completed. */
   allInv: Doc[]
@@ -75,7 +75,7 @@ export interface PeriodReading extends Prices {
   unread: Unread[]
 }
 
-/** What may fail to be read, as it is called. */
+/** The words for everything that may fail to be read. */
 const names = {
   accounts: 'the accounts',
   internal: 'the throw-away accounts',
@@ -95,18 +95,18 @@ const names = {
 }
 export type Unread = keyof typeof names
 
-/** A save would write over these without having seen them. */
+/** Without these the sheet can't be saved: the save would overwrite what it has not seen. */
 const ofTheSheet: Unread[] = ['sheet', 'items']
 
 const couldNot = (unread: Unread[]): string => `Could not read ${listed(unread.map(what => names[what]))}`
 
-/** What a card without rows says. Where something that makes rows was not read, nobody knows that there are none. */
+/** What a card without rows says: that there are none or, if something in `from` could not be read, what that is. */
 export function noneWords(unread: Unread[], from: Unread[], none: string): string {
   const missing = from.filter(what => unread.includes(what))
   return missing.length ? `${couldNot(missing)}.` : none
 }
 
-/** What the head of the page says of it; nothing when all was read. */
+/** The message at the top of the page about what could not be read. Blank if all was. */
 export function unreadWords(unread: Unread[]): string {
   const could = (some: Unread[], so: string) => some.length > 0 && `${couldNot(some)}, so ${so}.`
   return [

@@ -1,9 +1,9 @@
-// Parts of a reading that was made once. Lines and machines carry no account of their own: they go with their paper.
+// Takes the part of a territory or week out of a reading. Lines and machines don't name their store, so they go with their document.
 import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
 import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
 
-/** One account's or one territory's reading has all of it but the lost sales. */
+/** A part of a reading. It has no lost sales. */
 export type Slice = Omit<PeriodReading, 'lost'>
 
 const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
@@ -29,13 +29,13 @@ export function sliceWeek(d: Sold, week: string): Sold {
 
 const parts = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
 
-/** A reading that has what its slices have, once. */
+/** Puts slices together again, each row once. */
 export const joined = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
   ...d,
   ...Object.fromEntries(parts.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]])),
 })
 
-/** Until which week a territory had turned in its sheets when an account left it. */
+/** A store that has left a territory. `until`: the last week that the territory had turned in by then. */
 export interface Left {
   account_id: string
   territory_id: string
@@ -43,8 +43,8 @@ export interface Left {
 }
 
 /**
- * All that a territory's accounts did, wherever they belonged when they did it; but what was turned in stays where that was done. `left` names
- * the earliest first.
+ * Everything that a territory's stores did, also while they were on another territory. But what another territory has turned in stays on its sheet.
+ * `left`: the stores that have changed their territory, the earliest first.
  */
 export function sliceFor<Some extends Slice>(
   d: Some,

@@ -31,7 +31,7 @@ export interface PaymentLine extends Payment {
   /** What it was paid against; nothing for money on account. */
   doc: string | null
   roa: boolean
-  /** Its document exists no more. */
+  /** Whether its document was deleted. */
   gone: boolean
 }
 

@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 
 const all = 'packPrint'
 
-/** Offers what is drawn at that moment. */
+/** Fills the menu with what can be printed now. */
 function drawMenu(): void {
   const alone = [...$('sheet').querySelectorAll<HTMLElement>('.card:not([hidden]) [data-print1]')]
   const entry = (what: string, words: string) =>
@@ -19,7 +19,7 @@ function drawMenu(): void {
   )
 }
 
-/** The marks stay until the page has printed: a tablet lays it out again when the paper is changed. */
+/** Prints one card. It stays marked until printing is over, because a tablet lays out the page again when other paper is chosen. */
 function printOne(card: HTMLElement): void {
   const mark = (on: boolean) => {
     document.body.classList.toggle('rnPrintOne', on)
@@ -30,7 +30,7 @@ function printOne(card: HTMLElement): void {
   window.print()
 }
 
-/** The new tab prints exactly these, in this order. */
+/** Leaves the list of documents on the device for the new tab, which prints them in this order. */
 function handOver(): void {
   const { PACK, WEEK, TERR } = page
   const label = `Week ending ${usDate(WEEK)} · ${TERR?.name} · ${counted(PACK.length, 'document')}`

@@ -10,10 +10,10 @@ import { pWord } from '../words.ts'
 import { salesRows, type Sales } from './rows.ts'
 import { salesRowsHtml } from './table.ts'
 
-/** Where one of these is short, a call may seem to have brought nothing. */
+/** If one of these could not be read in full, a call may seem to have sold nothing. */
 const sources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
 
-/** The documents of the list in its order, and after them the slips in theirs. */
+/** The ids of all documents to print: those of the sales in their order, then the OEM slips in theirs. */
 const packOf = (data: PeriodReading, { rows }: Sales): string[] =>
   [...rows.flatMap(({ docs }) => docs), ...oemRows(data, page.ACCTS).rows].map(({ id }) => id)
 
@@ -29,7 +29,7 @@ const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
   <td colspan="3">Totals</td>${soldTotals(rows)}${paidCell(paidShown, paidOemShown)}<td class="below"></td>
 </tr></tfoot>`
 
-/** What was paid to accounts that have no row to say it in. */
+/** Says how much incentive was paid to stores that have no row in the list. */
 function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   const names = orphanPaid.map(([account]) => page.ACCTS.get(account) ?? '(unknown)')
   return (
@@ -59,7 +59,7 @@ function salesCard(data: PeriodReading, week: string): Markup {
   const span = pWord(page.PER!)
   const isWhole = !sources.some(what => data.unread.includes(what))
   const isOne = notCounted === 1
-  // What a turned-in sheet has left out may be signed by now.
+  // A turned-in sheet speaks of the past: what it has left out may be signed by now.
   const [is, are] = data.isKept ? ['was', 'were'] : ['is', 'are']
   page.PACK = packOf(data, sales)
   return html`<h2>Sales this ${span}</h2>

@@ -1,4 +1,4 @@
-// What was sold, a row a call. A week, a territory and the whole distributor are sums of these same rows.
+// What was sold, one row for each call. The figures of a week, a territory and the whole distributor are sums of these rows.
 import { rnPayMethodOf, rnPot, rnVoid, spokenWay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { sum, totOf, usDate } from '../figures.ts'
@@ -28,13 +28,13 @@ export interface Sales {
   /** The calls, and how many of them brought no paper and have no row. */
   called: number
   quiet: number
-  /** Incentive paid out to each account, and what of it came from the manufacturers. */
+  /** The incentive paid to each store. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
   paidBy: Map<string, number>
   paidOem: Map<string, number>
-  /** The same, of the accounts that have a row. */
+  /** The sums of both, for the stores that have a row. */
   paidShown: number
   paidOemShown: number
-  /** Accounts that were paid without a row to say it in. */
+  /** Stores that were paid incentive, but have no row. */
   orphanPaid: [account: string, amount: number][]
   /** Documents that are neither completed nor void. */
   notCounted: number
@@ -51,7 +51,7 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   const calls = all.filter(row => !internal.has(row.account_id))
   const { paidBy, paidOem } = payouts(d.spiff)
 
-  // An account that was paid but not billed shows its first call. One that returned more than it bought has paper all the same.
+  // Calls with documents have a row, even if more was returned than bought. A store that was only paid incentive has one for its first call.
   const shown = new Set(calls.flatMap(row => (row.docs.length ? row.account_id : [])))
   const rows = calls.filter(({ docs, account_id }) => {
     if (docs.length) return true
@@ -117,14 +117,14 @@ function allRows(
   ]
 }
 
-/** Whoever pays with the paper has no terms that it could wait for. */
+/** What is said of a document without a payment: the terms of a store that pays later, or else “unpaid”. */
 const owedWords = (store: Terms | undefined): string =>
   rnPayMethodOf(store) === 'net30' ? store?.terms?.trim() || 'Net 30' : 'unpaid'
 
 const payWords = (payment: Payment | undefined): string | undefined =>
   payment && [spokenWay(payment.method), payment.reference].filter(Boolean).join(' · ')
 
-/** Whoever was paid anything is in `paidBy`, if only with nothing. */
+/** The incentive paid to each store. A store that got only OEM incentive is in `paidBy`, too, with 0. */
 function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
   const paidBy = new Map<string, number>()
   const paidOem = new Map<string, number>()
@@ -136,7 +136,7 @@ function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
   return { paidBy, paidOem }
 }
 
-/** The account that was used last comes first. */
+/** The sums of the throw-away accounts. The account that was used last comes first. */
 function thrownAway(rows: SalesRow[]): Sales['internal'] {
   const byName = grouped(rows.toReversed(), ({ acct }) => acct)
   return {

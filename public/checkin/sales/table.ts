@@ -1,4 +1,4 @@
-// The rows of what was sold, on a territory's sheet and under its name among all territories.
+// The rows of what was sold, for a territory's sheet and for the list of all territories.
 import { html, type Markup } from '../../theme/index.ts'
 import { dateCell, docLink, paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import type { Sales, SalesRow } from './rows.ts'
@@ -7,7 +7,7 @@ export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: strin
   const said = new Set<string>()
   const rowHtml = (row: SalesRow) => {
     const { account_id, acct, docs, pay } = row
-    // What an account was paid belongs to no call of it, so it is said once.
+    // Incentive is paid to a store, and not for a single call, so only the store's first row shows it.
     const isFirst = !said.has(account_id)
     said.add(account_id)
     return html`<tr>

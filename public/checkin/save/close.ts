@@ -15,7 +15,7 @@ import { writing } from '../writing.ts'
 import { isAdding, isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
-/** Says what will happen, with its dates, before it does: the page looks the same afterwards. */
+/** The bar for turning in the sheet. It says beforehand which dates that closes, because the page looks the same afterwards. */
 function closeBar(week: string): Markup | null {
   const { PER, SHEET, UNREAD } = page
   if (!PER || !sheetWasRead(UNREAD)) return null
@@ -47,17 +47,17 @@ function closeBar(week: string): Markup | null {
     <p id="closeMsg" class="msg" role="status"></p>`
 }
 
-/** The bar's own line, where it has one. */
+/** Shows a message in the bar, or at the top of the page if the bar has no message line now. */
 const say = (...message: [Markup | string, ('ok' | 'busy')?]): void =>
   tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
 
-/** Whatever became of the request, the sheet is what says how things stand. */
+/** Reads the sheet again after a request. It shows what became of that, even if the answer was lost. */
 async function readAgain(): Promise<void> {
   await rnLoadPeriods(client, page.ME?.distributor_id)
   await load(page.WEEK)
 }
 
-/** What the person saw at the press: saving draws the sheet anew. */
+/** The sums that the person saw when they pressed the button: saving redraws the sheet. If they have changed, the database refuses. */
 interface Seen {
   p_total: number
   p_cash: number
@@ -88,7 +88,7 @@ async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
 }
 
-/** What is typed and would be left out is asked about, and Rings that leave cash behind, or claim more. */
+/** Asks before turning in if a payment is typed and not added, or if Rings claim more or less than the cash payouts. */
 async function askTurnIn(): Promise<void> {
   const seen: Seen = { p_total: totalNow(), p_cash: ringsDue(page.DATA!.spiff) }
   if (isAdding()) {
@@ -115,12 +115,12 @@ function reopenedWords(): string {
 
 async function reopen(): Promise<void> {
   const { id, submitted_at: seen } = page.SHEET ?? {}
-  // Read again behind the question, it may be open by now, or not be known.
+  // The sheet may have been read again during the question, and be open by now, or unknown.
   if (!id || !seen) return
   say('Reopening…', 'busy')
   const { error } = await writing(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: seen }))
   await readAgain()
-  // A sheet that could not be read again says nothing about it.
+  // If the sheet could not be read again, it doesn't show whether it was reopened.
   if (error && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', error.message)
   if (!page.SHEET?.submitted_at) {
     tell('saveMsg', '')

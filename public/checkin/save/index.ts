@@ -1,4 +1,4 @@
-// Everything that writes to the week that is drawn.
+// Everything that saves something on the week that is shown.
 import { $ } from '../../theme/index.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page, whenChanged } from '../state.ts'
@@ -8,7 +8,7 @@ import { wireLeave } from './leave.ts'
 import { wireRoa } from './roa.ts'
 import { saveSheet } from './sheet.ts'
 
-/** Nothing is written over what was not read, and a sheet that is short is not turned in. */
+/** Enables and disables the buttons. A sheet that was not read can't be saved, and one with missing figures can't be turned in. */
 function allow(): void {
   const { DATA, UNREAD, ORG } = page
   const maySave = isFree() && !!DATA && sheetWasRead(UNREAD)

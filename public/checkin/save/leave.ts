@@ -1,4 +1,4 @@
-// What is typed on the sheet is not left behind without a word.
+// Asks before the sheet is left with unsaved changes.
 import { guard, typedIn } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { boxesTyped } from '../cover/boxes.ts'
@@ -9,12 +9,12 @@ import { acted } from '../writing.ts'
 
 export const isTyped = (): boolean => boxesTyped() || miscTyped()
 
-/** A payment that nobody has added yet is lost with the page, and would land on another week's sheet. */
+/** Whether a payment is typed and not added yet. It would be lost with the page, or end up on another week's sheet. */
 export const isAdding = (): boolean => !!typedIn('roaAmount')
 
 const isAtWork = (): boolean => !!page.DATA && (isTyped() || isAdding())
 
-/** Whether the page may go to this week. What a save is still writing is not typed any more when it is done. */
+/** Whether the page may go to this week. A save that is under way ends first: after that, its changes are not unsaved any more. */
 export async function leavesFor(week: string): Promise<boolean> {
   await acted()
   if (week === page.WEEK || !isAtWork()) return true

@@ -1,4 +1,4 @@
-// Money that stores handed over against no document: added to the week that is drawn, and taken off it again.
+// Money that stores paid on account, for no particular document. It is added to the week that is shown, and can be removed again.
 import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
 import { payOptions, rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
 import { $, draw, rnConfirm } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { agreed, load } from '../load.ts'
 import { page } from '../state.ts'
 import { acting, writing } from '../writing.ts'
 
-/** The payment that had no answer yet, as it was typed. */
+/** A payment that got no answer yet, as it was typed. */
 let tried: { id: string; words: string } | null = null
 
 async function add(): Promise<void> {
@@ -45,7 +45,7 @@ async function add(): Promise<void> {
   tried = null
   const name = page.ACCTS.get(account_id) ?? 'the account'
   const isOther = isEarlier && !isAgain
-  // What was typed since belongs to the next one.
+  // The boxes are emptied only if they still hold this payment. The next one may be typed already.
   if (!isOther && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
   if (!isOther && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
   await load(page.WEEK)
@@ -68,7 +68,7 @@ async function remove(id: string): Promise<void> {
   const { data, error } = await writing(() => payments().delete().eq('id', id).select('id'))
   if (error) return tell('roaMsg', error.message)
   if (!data.length) {
-    // It may have gone before, on another device or by a press whose answer was lost.
+    // The payment may have been removed before, on another device or by a press whose answer was lost.
     const left = await payments().select('id').eq('id', id)
     if (left.error) return tell('roaMsg', left.error.message)
     if (left.data.length)

@@ -1,4 +1,4 @@
-// Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
+// Saves the sheet in three steps: the van's number, the cover, the receipts. Each can be repeated: if a save breaks off, the next does the rest.
 import { isHeard, saveRows, standsNow } from '../../data/index.ts'
 import { called, client, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -12,7 +12,7 @@ import { writing } from '../writing.ts'
 
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
-/** It belongs to the territory, whatever the week. */
+/** The van's number is a setting of the territory, not of the week. */
 async function saveVan(van_no: string | null): Promise<string | null> {
   const { distributor_id, territory_id } = owner()
   const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }
@@ -21,7 +21,7 @@ async function saveVan(van_no: string | null): Promise<string | null> {
   return why
 }
 
-/** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
+/** Saves the cover. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
 async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise<string | null> {
   const { distributor_id, territory_id } = owner()
   const row = {
@@ -43,7 +43,7 @@ async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise
 
 const receiptWords: Record<string, string> = { amount: 'a receipt’s amount', description: 'what a receipt was for' }
 
-/** What nobody touched is not written: another device may have changed it, or taken it off. */
+/** Saves the receipts that were changed here. Another device may have changed or removed the others, so they are not written. */
 async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
   const { distributor_id } = owner()
   const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))

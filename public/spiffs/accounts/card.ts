@@ -1,4 +1,4 @@
-// The territory's accounts with what each has entered, and the way to where more is entered.
+// Lists the territory's stores with the payouts entered for each, and a link to enter more.
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, grouped, html } from '../../theme/index.ts'
 import { boxOf } from '../../page/index.ts'
@@ -23,7 +23,7 @@ function drawAccounts(): void {
   find()
 }
 
-/** Leaves the rows whose name holds what is typed. */
+/** Shows only the stores whose name contains the typed text. */
 function find(): void {
   const wanted = boxOf('accountsFind').value.trim().toLowerCase()
   const rows = [...$<HTMLTableSectionElement>('accountsRows').rows]

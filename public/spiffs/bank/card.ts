@@ -28,7 +28,7 @@ function pasteCard(week: string): Markup {
     ${heldNote(rows)}`
 }
 
-/** Nothing is said to be missing that was not read, or that this login may not read. */
+/** What the card says without payouts. If they could not be read, or this login may not read them, it doesn't say that there are none. */
 function noneWords(week: string): Markup {
   if (page.FAILED !== null) return html`<p class="msg">Could not read the payouts: ${page.FAILED}</p>`
   if (!page.ACCTS.length && !page.MYTERRS.some(({ id }) => id === page.TERR?.id))

@@ -6,24 +6,24 @@ import { nameOf, page, type Copied } from '../state.ts'
 import type { PayRow } from './rows.ts'
 
 export interface List {
-  /** None: of stores that are on no territory. */
+  /** Null for stores that are on no territory. */
   territory_id: string | null
   rows: PayRow[]
 }
 
-/** What is copied next. */
+/** The lists that are on the page now, and copied at the next press. */
 let shown: List[] = []
 export const setLists = (lists: List[]): void => {
   shown = lists
 }
 
-/** What stood here whenever a week was copied: whoever comes back from pasting still needs it. */
+/** By week: the notes about earlier copies that were on the page when the week was copied here. They are still needed after pasting. */
 const before = new Map<string, Copied[][]>()
 
-/** Stands there as in that copy, and is told because another copy has them otherwise. */
+/** Whether the payee's amount is still that of the copy. Such payees are listed because another copy has a different one. */
 const isAsCopied = ({ is_here, was, now }: Copied): boolean => is_here && was === now
 
-/** Before it is on the clipboard: nobody could tell later what the bank has had. Answers why it could not be noted, or null. */
+/** Notes that these lists are copied. Done before they are on the clipboard, or nobody could tell later what the bank has had. Null, or the error. */
 export async function noteCopy(): Promise<string | null> {
   const p_lists = shown.map(({ territory_id, rows }) => ({
     territory_id,
@@ -40,7 +40,7 @@ export async function noteCopy(): Promise<string | null> {
 const copyOf = ({ by, is_own, at, is_here, list_week }: Copied): string =>
   JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
-/** Of everybody's payouts a rep has copied one territory's. */
+/** Which list was copied. It may have been that of a single territory, while this page shows all of them. */
 function listWords(copy: Copied[]): string {
   const { is_here, list_week } = copy[0]!
   if (!is_here) return list_week ? `the list of the week ending ${usDate(list_week)}` : 'another list'
@@ -55,7 +55,7 @@ const payeeWords = (one: Copied, i: number) =>
     one.earlier !== null && `, in an earlier copy ${money(one.earlier)}`
   }${one.is_here && !isAsCopied(one) && ` (now ${money(one.now)})`}`
 
-/** Who looks a list over on a Wednesday lacks most of it by Friday: so many names would hide whatever else is said. */
+/** More payees than this are folded away. After a copy in the middle of the week there may be so many that they would hide everything else. */
 const MANY = 10
 
 function payeesHtml(words: string, payees: Copied[]): Markup | false {
@@ -89,7 +89,7 @@ function copiesHtml(told: Copied[]): Markup {
   }`
 }
 
-/** Whether the bank has had any of it is for whoever reads this to know: some copy a list only to look it over. */
+/** Says who has copied these payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
   const earlier = (before.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (

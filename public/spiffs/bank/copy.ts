@@ -1,5 +1,5 @@
-// Every paste of this page is a table on it. Its headings say which columns stay behind (`nocopy`) and which are text (`astext`), a cell may say
-// what goes in its place (`data-copy-as`), and a row that it is held back (`data-nopaste`).
+// Copies tables of this page for a spreadsheet. The class of a heading leaves out its column (`nocopy`), or copies it as text (`astext`). A cell may
+// name other text to be copied (`data-copy-as`), and a row can be held back (`data-nopaste`).
 import { acting } from '../../page/index.ts'
 import { toClipboard, type Pasted } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
@@ -47,7 +47,7 @@ function report(button: HTMLElement, words: string): void {
   )
 }
 
-/** Counts and account numbers are put right elsewhere while this page is open, and the bank pays what is copied. */
+/** Reads the payouts again before they are copied: counts and account numbers may have been corrected since, and the bank pays what is copied. */
 async function mayCopy(): Promise<boolean> {
   const isSame = await acting('payouts', isCurrent)
   if (isSame) return true
@@ -63,10 +63,10 @@ async function mayCopy(): Promise<boolean> {
   return false
 }
 
-/** The table that the button names; of one that it stands in, its row alone. */
+/** Reads the table that the button names, or only the button's own row if it is inside that table. */
 async function readRows(button: HTMLElement): Promise<Copied | null> {
   if (!(await mayCopy())) return null
-  // Read before it is noted: the list may be drawn anew meanwhile.
+  // The table is read before the copy is noted, because it may be redrawn meanwhile.
   const table = $<HTMLTableElement>(button.dataset.copy!)
   const read = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
   const why = button.dataset.copy === 'payTable' && (await noteCopy())

@@ -1,4 +1,4 @@
-// What the bank pays out: a row a person, type and method. A territory's paste and everybody's are made of the same rows.
+// What the bank pays out: a row for each person, type and method. The lists of one territory and of all territories are made of the same rows.
 import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'
@@ -9,22 +9,22 @@ export interface PayRow {
   payee: string
   deal: string
   name: string
-  /** The number of the card that the money goes to; none, and the bank can't pay it. */
+  /** The number of the payee's card. If it is blank the bank can't pay them. */
   acct: string
   method: 'Card' | 'Check'
   type: string
   amt: number
-  /** Why the bank may have had it with another list, or not with this one; nothing of most. */
+  /** Why the bank may have had this payout with another list, or not with this one. Usually blank. */
   note: string
 }
 
 export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
 
-/** A person, or whoever a payment names where it has none. */
+/** Who is paid: the person's id, or the name on the payment if it has none. */
 export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
   employee_id ?? payee_name
 
-/** The number of somebody's card; none where what stands there can't be one. */
+/** The number of somebody's card; blank if what was typed there can't be one. */
 export function accountOf(person: Payout['rn_account_employees']): string {
   const written = person?.account_number?.trim() ?? ''
   return isPayoutAccount(written) ? written : ''
@@ -32,14 +32,17 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 
 export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
-/** Somebody may have copied the list when its week was turned in: what came since then, or has been on another list, stands apart. */
+/**
+ * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that have moved
+ * here from another turned-in week may have been paid with that one's list.
+ */
 function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
   if (!list_week) return isTurnedIn ? 'counted since it was turned in' : ''
   const isMoved = rnSnapWeekEnd(list_week) !== rnSnapWeekEnd(week_ending!)
   return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }
 
-/** `isTurnedIn`: the week of these lines is. */
+/** `isTurnedIn`: whether the check-in sheet of this week is turned in. */
 export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string, isTurnedIn = false): PayRow[] {
   const keyOf = (line: Payout) =>
     JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])
@@ -62,12 +65,12 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
     .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name) || a.note.localeCompare(b.note))
 }
 
-/** A store gets its rebate by check: there is no card to ask for. */
+/** Whether this is a store's rebate. It is paid by check, so no card number is missing. */
 export const isRebate = ({ acct, type }: PayRow): boolean => !acct && rnPot(type) === 'rebate'
 
 const amountOf = (rows: PayRow[]) => toCents(sum(rows.map(({ amt }) => amt)))
 
-/** The same money twice: by how it is paid, and by the pot that it comes out of. */
+/** Adds up the same money in two ways: by how it is paid, and by the kind of incentive. */
 export function totalsOf(rows: PayRow[]) {
   const by = (isOne: (row: PayRow) => boolean) => amountOf(rows.filter(isOne))
   return {

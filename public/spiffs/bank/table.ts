@@ -1,4 +1,4 @@
-// Payouts as a table to paste from, and what stands under it.
+// The table of payouts that is copied for the bank, and the notes around it.
 import { money, usDate } from '../../session/index.ts'
 import { grouped, html, type Markup } from '../../theme/index.ts'
 import type { Payout } from '../state.ts'
@@ -18,7 +18,7 @@ export const accountCell = (row: PayRow): Markup =>
 export const nameCell = ({ name, note }: PayRow): Markup =>
   html`<td data-copy-as="${name}">${name}${note && html` <small class="gold">${note}</small>`}</td>`
 
-/** `territoryOf` adds whose row it is, for the eye alone. */
+/** `territoryOf` adds a column for the territory, which is shown but not copied. */
 export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: PayRow) => string): Markup {
   return html`<table id="payTable" class="stacks">
     <thead><tr>
@@ -35,7 +35,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
   </table>`
 }
 
-/** Payouts that were filed while another day closed the week may have gone to the bank with the week that it ended then. */
+/** Warns of payouts filed under another day, because weeks ended on that day then: the bank may have had them with that week. */
 export function filedNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]
@@ -47,7 +47,7 @@ export function filedNote(lines: Payout[], week: string): Markup | false {
   )
 }
 
-/** Who can't be paid yet, and which stores wait for a check: held back from the copy, never from the list. */
+/** Names the people who can't be paid yet, and the stores that get a check. They are on the list, but are not copied. */
 export function heldNote(rows: PayRow[]): Markup {
   const held = rows.filter(({ acct }) => !acct)
   const [rebates, people] = [held.filter(isRebate), held.filter(row => !isRebate(row))]

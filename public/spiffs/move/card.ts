@@ -1,4 +1,4 @@
-// The week's runs, each of which can go to another week, whole or some of its people.
+// Lists the week's runs: what each store has entered. A run can be moved to another week, whole or only with some of its people.
 import { tell } from '../../page/index.ts'
 import { money, rnAddDays, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { nameOf, page, whenChanged } from '../state.ts'
 import { move, sayHowItWent } from './move.ts'
 import { moveLabel, runRows, whoSummary, type OnRun, type RunRow } from './runs.ts'
 
-/** What was opened, ticked and typed, by run: it stays whatever is read again. */
+/** What was opened, ticked and typed, by run. It is kept when the week is read again. */
 const opened = new Set<string>()
 const ticked = new Map<string, Set<string>>()
 const weeks = new Map<string, string>()
@@ -48,10 +48,10 @@ const openerTitle = (isOpen: boolean) => (isOpen ? 'Close' : 'Open it to tick wh
 
 function drawRuns(): void {
   rows = page.ORG ? [] : runRows(page.RUNS, page.LINES)
-  // Whoever has left a run is ticked there no longer.
+  // People who are no longer on a run lose their tick there.
   for (const { run, people } of rows)
     ticked.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
-  // It has got where it was sent.
+  // The page shows the week that was typed for this run, so the run has arrived there.
   for (const [run, week] of weeks) if (week === page.WEEK) weeks.delete(run)
   tell('moveMsg', '')
   $('cMove').hidden = !rows.length

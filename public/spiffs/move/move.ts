@@ -1,4 +1,4 @@
-// Sends a run, or some of its people, to another week.
+// Moves a run, or some of its people, to another week.
 import { acting, addRemark, client, holdFocus, tell } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
@@ -7,7 +7,7 @@ import { load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
 import { goAlone, type OnRun, type RunRow } from './runs.ts'
 
-/** The week in the run's box, once it is one that somebody can be moved to. */
+/** The week in the run's box. Null if nothing can be moved to it: then a message says why. */
 function targetOf(box: HTMLInputElement, isAlone: boolean): string | null {
   const [it, isIn, again] = isAlone ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
   const typed = box.value
@@ -33,7 +33,7 @@ function targetOf(box: HTMLInputElement, isAlone: boolean): string | null {
 
 const listed = (names: string[]) => [...new Set(names)].join(', ')
 
-/** Of either week, where its check-in sheet is turned in: what the bank pays moves, and the cash is claimed once all the same. */
+/** What happens to cash if the check-in sheet of either week is turned in: it is still claimed only once. */
 function turnedInWords(week: string): string {
   const { id } = page.TERR!
   return [
@@ -60,17 +60,17 @@ ${account}: ${counted(lines.length, 'line')}, ${money(paidIn(lines))}.\n
 Everybody else on this run stays in the week ending ${from}.`
 }
 
-/** Says it on the line that every reading writes anew. */
+/** Says what was moved, in the line below the title. Every reading rewrites that line, so this has to come after it. */
 function sayMoved(words: string): void {
   addRemark($('sub'), words, 'good')
-  // Where the card covers the page, that line can't be seen.
+  // On a small screen the card may cover that line.
   if ($('cMove').matches('.rnScreen')) tell('moveMsg', words, 'ok')
 }
 
-/** A move that had no answer. Whether anything of it is left in the week that it was to leave tells how it went. */
+/** A move that got no answer. It went through if nothing of it is left in the old week. */
 let unanswered: { run: string; lines: string[]; from: string; moved: string } | null = null
 
-/** Once that week has been read again, the button there may mean somebody else: so it is said. */
+/** Called when a week was read: says whether an unanswered move went through, so that nobody presses Move again and moves other people. */
 export function sayHowItWent(): void {
   if (!unanswered || unanswered.from !== page.WEEK || page.FAILED !== null || page.UNREAD.length) return
   const { run, lines, moved } = unanswered
@@ -109,7 +109,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   )
   if (!error) ticked.clear()
   unanswered = status ? null : { run: row.run.id, lines: idsOf(going), from, moved }
-  // Also what was refused: the page may show what is no longer so. Without an answer it is read once there is one.
+  // Read again after a refusal, too: the page may be out of date. Without an answer this waits until there is signal.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
   goOn()

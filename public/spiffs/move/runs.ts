@@ -1,4 +1,4 @@
-// The runs of a week with whoever is on them.
+// The runs of a week, each with its people.
 import { grouped } from '../../theme/index.ts'
 import { payeeOf } from '../bank/rows.ts'
 import type { Payout, Run } from '../state.ts'
@@ -11,7 +11,7 @@ export interface OnRun {
 
 export interface RunRow {
   run: Run
-  /** By name. */
+  /** Sorted by name. */
   people: OnRun[]
   lines: Payout[]
 }
@@ -27,7 +27,7 @@ export function runRows(runs: Run[], lines: Payout[]): RunRow[] {
   })
 }
 
-/** Without the number of an employee or a card that may stand behind it. */
+/** A name without the employee or card number that may follow it. */
 const shortName = (name: string): string => name.replace(/(\s+[\d-]+)+$/, '').trim() || name
 
 /** Each name once, as many as a line holds. */
@@ -39,7 +39,7 @@ export function whoSummary(lines: Payout[]): { count: number; names: string } {
   return { count: names.length, names: names.slice(0, 3).join(', ') + more }
 }
 
-/** Everybody ticked goes like nobody ticked: with the run. */
+/** Whether only the ticked people are moved. If everybody or nobody is ticked, the whole run is. */
 export const goAlone = (ticked: number, people: number): boolean => ticked > 0 && ticked < people
 
 export const moveLabel = (ticked: number, people: number): string =>

@@ -18,7 +18,7 @@ const terrCell = ({ terr }: Entry) =>
 
 const figure = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
 
-/** By how it is paid, by pot, and together. */
+/** The sums by how they are paid, by the kind of incentive, and the total. */
 function sumCells(rows: PayRow[]): Markup {
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
   return html`${[card, check, spiff, oem, rebate].map(figure)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
@@ -32,7 +32,7 @@ const detailTable = (rows: PayRow[]) => html`<table>
   )}</tbody>
 </table>`
 
-/** Somebody may be paid in several lines, one for each way and pot. */
+/** The number of people in these rows. Somebody may have several: one for each way to pay, and each kind of incentive. */
 const peopleIn = (rows: PayRow[]): number =>
   new Set(rows.map(({ deal, name, acct }) => [deal, name, acct].join('|'))).size
 
@@ -48,7 +48,7 @@ const emptyRow = ({ terr, accounts }: Entry) => html`<tr class="muted">
   <td><i></i> ${terr.name}</td><td colspan="7">${accounts ? 'nothing entered this week' : 'no accounts yet'}</td><td class="n cash">—</td>
 </tr>`
 
-/** Who sees a part of the distributor copies that part, and is told so. */
+/** The words on the copy button. Somebody who sees only some territories copies only these. */
 const copyWords = (): string =>
   page.MYTERRS.length < page.TERRS.length
     ? `Copy ${counted(page.MYTERRS.length, 'territory', 'territories')}`
@@ -83,7 +83,7 @@ function orgPayCard(entries: Entry[], week: string): Markup {
     <div id="orgPaste" hidden></div>`
 }
 
-/** What is copied: thousands of rows that nobody sees, so they are made for whoever copies them. */
+/** Draws the table that is copied. It is hidden, and may have thousands of rows, so it is drawn only when somebody copies it. */
 function drawPaste(entries: Entry[]): void {
   const territoryOf = new Map(entries.flatMap(({ rows, terr }) => rows.map(row => [row, terr.name] as const)))
   draw($('orgPaste'), html`${pasteTable([...territoryOf.keys()], page.WEEK, row => territoryOf.get(row)!)}`)

@@ -7,7 +7,7 @@ export interface Entry {
   /** Without an id: payouts of stores that are on no territory, or that could not be read. */
   terr: { id: string | null; name: string }
   rows: PayRow[]
-  /** Owed back to the rep, also for stores that have left since. */
+  /** The cash that the rep is owed, also for stores that have left the territory since. */
   cash: number
   accounts: number
 }

@@ -1,4 +1,4 @@
-// People that the bank's workbook still needs a row for, in its columns.
+// People who are missing in the bank's workbook, in the columns of that workbook.
 import { usDay } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { nameOf, page, whenChanged } from '../state.ts'

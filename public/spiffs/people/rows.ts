@@ -17,8 +17,8 @@ export interface NewPerson {
 }
 
 /**
- * People typed in lately and paid for the first time; those that a workbook brought are long known to the bank. `earlier` holds who was paid
- * before this week. A store that gets a rebate is nobody whom the bank could pay.
+ * People who were added by hand lately and are paid for the first time, and people without a card. Those who were imported from a workbook are known
+ * to the bank already. Stores that get a rebate are left out, because the bank doesn't pay them. `earlier`: who was paid before this week.
  */
 export function newPeople(
   lines: Payout[],

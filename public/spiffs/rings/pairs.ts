@@ -1,4 +1,4 @@
-// Tokens handed over at the shelf, paired the way the manufacturer's form pairs their colours.
+// Tokens handed over at the shelf, in the pairs of colors that the manufacturer's form has.
 import { sum } from '../../session/index.ts'
 import { paidIn } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'

@@ -1,4 +1,4 @@
-// A part that the sheet does not list.
+// Adds a part to the count sheet that it does not list.
 import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf, byBill, isShared, keyOf, prodOf } from '../parts.ts'

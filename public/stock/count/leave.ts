@@ -1,4 +1,4 @@
-// Every way off the sheet asks first: what was typed is kept nowhere else.
+// Every way to leave the count sheet asks first: typed figures are kept nowhere else.
 import { guard } from '../../page/index.ts'
 import { rnReturnTo } from '../../session/index.ts'
 import { $, counted, html, isCovered, rnAsk, rnBackLayer } from '../../theme/index.ts'
@@ -47,7 +47,7 @@ async function leaveToHand(): Promise<void> {
   if ((await leaveCount()) && countOpen()) exitCount()
 }
 
-/** Answers false where the sheet stays for now. */
+/** For the browser's Back. Answers false while the sheet stays open. */
 function goBack(): boolean {
   const isFree = !isPosting() && !countDirty()
   if (isFree) exitCount()
@@ -66,7 +66,7 @@ export function wireLeave(): void {
   guard({
     isDirty: () => countDirty() || isPosting(),
     ask: leaveCount,
-    // What a receipt has come to is read on the page that follows.
+    // The message about a posted receipt is shown on the next page.
     go: link => rnReturnTo(link.href, $('stockMsg').textContent),
   })
 }

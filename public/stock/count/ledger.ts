@@ -1,5 +1,5 @@
-// Puts the sheet into the ledger, in one act of the database. Its id is made here and goes with every press until there is an answer, so that one
-// that was lost moves nothing twice.
+// Posts the count sheet to the stock ledger, in one request. Its id stays the same until there is an answer, so that stock is not moved twice when
+// Post is pressed again after a lost answer.
 import { client, numberIn, unheard, whyNot } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -15,7 +15,7 @@ interface Answer {
 
 const actOf = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
-/** Answers what the database says of the sheet, or why it is not in the ledger. */
+/** Sends the sheet. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
   const answer = await unheard.send(actOf(page.COUNT_MODE), request)
   return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
@@ -26,7 +26,7 @@ interface Counted {
   hand: Balance[]
 }
 
-/** The sheet stands beside the ledger as it is now. */
+/** Compares the sheet with what the ledger holds now. */
 export function measureAnew(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {
@@ -35,7 +35,7 @@ export function measureAnew(): void {
   }
 }
 
-/** Answers why the count is not posted. */
+/** Posts a count. Answers null, or why it is not posted. */
 export async function enterCount(): Promise<string | null> {
   const rows = page.ROWS.map(({ part_no, counted, seen }) => ({ part_no, counted: numberIn(counted), seen }))
   const said = await post<Counted>(id =>
@@ -50,12 +50,12 @@ export async function enterCount(): Promise<string | null> {
 }
 
 interface Received {
-  /** What stands on the receipt, by part. */
+  /** The quantities on the posted receipt, by part. */
   received: Record<string, number>
   hand: Balance[]
 }
 
-/** Answers what the receipt has brought, or why there is none. */
+/** Posts a receipt. Answers its quantities by part, or why it is not posted. */
 export async function enterReceipt(lines: { part_no: string; qty: number }[]): Promise<Received['received'] | string> {
   const said = await post<Received>(id =>
     client.rpc('rn_receipt_post', { p_id: id, p_location: page.LOC!.id, p_lines: lines }),
@@ -65,7 +65,7 @@ export async function enterReceipt(lines: { part_no: string; qty: number }[]): P
   return said.received
 }
 
-/** Somebody left the last such sheet before it was known whether it had been posted. Answers what became of it. */
+/** Looks for a sheet of this kind that was left before its posting was answered. `words`: that it was posted, or ''. `why`: why nobody can tell. */
 export async function lookForEarlier(mode: CountMode): Promise<{ words: string } | { why: string }> {
   const id = unheard.id(actOf(mode))
   const { data, error } = id

@@ -1,4 +1,4 @@
-// One sheet for several questions: what each of them asks, and what comes of an answer.
+// The count sheet is used for four things. Here are the words for each, and what its last column says.
 import { html, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
 import type { CountMode } from '../state.ts'
@@ -6,13 +6,13 @@ import type { CountMode } from '../state.ts'
 interface Mode {
   title: string
   sub: Markup
-  /** Over the ledger's figure, over the box, and over what comes of the two. */
+  /** The headings above the expected figure, the box, and the result of both. */
   heads: [string, string, string]
-  /** What the bar counts, and what it adds up: one of it, and many. */
+  /** The words after the two totals below the sheet, each for one and for several. */
   totals: [counted: [string, string], added: [string, string]]
   post: string
   crumb: string
-  /** What is lost when somebody leaves without posting it. */
+  /** What the sheet is called in the question before it is left. */
   word: string
   outcome: (expected: number, typed: number) => string
 }

@@ -1,4 +1,4 @@
-// What is between two places while one of them is counted. Whoever counts is told, because nobody else can know where it is.
+// Goods that are on their way while a location is counted. Only the person who counts can see whether they are there, so they are told what to count.
 import { isLive } from '../../data/index.ts'
 import { client, whyFailed } from '../../page/index.ts'
 import { tidy } from '../figures.ts'
@@ -13,7 +13,7 @@ function listed(goods: Goods): string {
   return more > 0 ? `${words} and ${more} more` : words
 }
 
-/** Answers a sentence for what has left and one for what perhaps has come; or why nobody knows. With `rows` only about their parts. */
+/** A sentence for goods that have left, and one for goods that may be there already; or why that can't be read. `rows`: only about their parts. */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }

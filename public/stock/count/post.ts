@@ -1,4 +1,4 @@
-// What posting the sheet comes to: a count, or a receipt of what the supplier brought.
+// Posts the sheet as a count, or as a receipt of what the supplier has brought.
 import { numberIn, tell } from '../../page/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'

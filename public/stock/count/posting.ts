@@ -1,4 +1,4 @@
-// The sheet's Post button. What it does is told by whoever the sheet is open for.
+// The count sheet's Post button. Each use of the sheet says with `postsBy` what the button does.
 import { numberIn, pressed } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf } from '../parts.ts'
@@ -8,7 +8,7 @@ import { say } from './sheet.ts'
 const acts = new Map<CountMode, () => Promise<void>>()
 export const postsBy = (mode: CountMode, act: () => Promise<void>): void => void acts.set(mode, act)
 
-/** What is no number would count as nothing, and be gone with the sheet. */
+/** Posts the sheet, unless a box holds something that is no number: that would count as blank, and be lost with the sheet. */
 async function act(): Promise<void> {
   const odd = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
   if (odd.length)
@@ -21,13 +21,13 @@ async function act(): Promise<void> {
 let underWay: Promise<void> | null = null
 export const isPosting = (): boolean => !!underWay
 
-/** Ends when the sheet has been posted, or has said why not. A second press joins the first. */
+/** Resolves when the sheet is posted, or has shown why not. A second press joins the first. */
 export const postSheet = (): Promise<void> =>
   (underWay ??= act().finally(() => {
     underWay = null
   }))
 
-/** Writes what is on the sheet. Whatever were typed meanwhile would not go along. */
+/** Runs a request with the sheet locked: what is typed meanwhile would not be sent. */
 export async function writing<T>(doing: string, write: () => Promise<T>): Promise<T> {
   const sheet = $('v-count')
   const box = document.activeElement

@@ -1,4 +1,4 @@
-// The sheet itself: a row a part, a box a row. It keeps nothing on the device.
+// The count sheet: a row for each part, with a box to type into. Nothing typed here is kept on the device.
 import { boxOf, grid, numberIn, tell, tellSum, wheelCounts } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ import { MODES, signed } from './modes.ts'
 
 export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
 
-/** What a figure comes to, and whether it is another one than the ledger's. */
+/** What the last column says about the typed figure, and whether that differs from the expected one. */
 function outcome({ expected, counted }: CountRow): { words: string; differs: boolean } {
   const typed = numberIn(counted)
   return {
@@ -58,7 +58,7 @@ function countTotals(): void {
 
 function typedIn(box: HTMLInputElement): void {
   const line = page.ROWS[Number(box.closest('tr')!.dataset.i)]!
-  // The browser keeps to itself what is no number. It is typed all the same.
+  // For text that is no number the browser gives an empty value. “?” notes that something is typed.
   line.counted = box.validity.badInput ? '?' : box.value
   const cell = box.closest('tr')!.querySelector('.diff')!
   const { words, differs } = outcome(line)
@@ -76,7 +76,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
   $('cDiffWrap').hidden = mode !== 'count'
   $('xferToWrap').hidden = mode !== 'transfer'
-  // What nobody ordered is counted in.
+  // No parts can be added to a stock order. If others came with it, they are entered by a count or receipt of their own.
   $('addStrip').hidden = mode === 'order'
   $('countPost').textContent = post
   const here = page.WH ? page.LOC!.name || 'Warehouse' : `Territory ${page.TERR!.name} inventory`
@@ -90,7 +90,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
 }
 
 export function exitCount(): void {
-  // An order that was left as it is may have been received elsewhere since.
+  // The stock order may have been received on another device while its sheet was open.
   if (page.ORDER_DOC) void changed('waiting')
   assign(page, { ROWS: [], ORDER_DOC: null })
   show('hand')
@@ -101,6 +101,6 @@ export function wireSheet(): void {
   grid($('countRows'))
   wheelCounts($('countRows'))
   $('q').addEventListener('input', renderCount)
-  // Whatever takes the sheet's place, its entry in the history goes with it.
+  // When another view takes the sheet's place, the sheet's entry in the browser's history is removed.
   whenLeaving('count', () => void rnBackLayerLeft())
 }

@@ -1,4 +1,4 @@
-// Opens the sheet: what is on board, and what the shelves hold that has never moved.
+// Opens the count sheet. It lists what is on board, and the parts on stores' shelves that were never on board.
 import { client, pressed, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
@@ -9,7 +9,7 @@ import { lookForEarlier } from './ledger.ts'
 import { onTheWay } from './on-the-way.ts'
 import { openSheet, say } from './sheet.ts'
 
-/** What stands on the shelves that this van serves; the warehouse serves them all. */
+/** The parts on the shelves of the stores that this van serves. The warehouse serves all stores. */
 async function readShelves() {
   const { data, error } = await client.rpc('rn_shelf_parts', { p_location: page.LOC!.id }, { get: true })
   return { lines: (data ?? []) as { part_no: string; service_label: string | null }[], error }
@@ -30,7 +30,7 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
   return [...rows.values()].sort(byBill)
 }
 
-/** The sheet posts differences, so it opens on nothing but what the ledger has just said. */
+/** Opens the sheet only if the stock could be read from the server just now, because the sheet posts differences from these figures. */
 export async function startCount(mode: CountMode = 'count'): Promise<void> {
   tell('stockMsg', '')
   const earlier = await lookForEarlier(mode)
@@ -38,7 +38,7 @@ export async function startCount(mode: CountMode = 'count'): Promise<void> {
   const why = 'why' in earlier ? earlier.why : unread
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
   if (!isShowing('hand')) return
-  // What can't be read now is asked for again before the sheet is posted.
+  // If the goods on their way can't be read now, the sheet opens without them. They are read again before it is posted.
   openSheet(mode, rowsFor(mode, shelves.lines), 'why' in away ? [] : away)
   if (shelves.error && mode !== 'transfer')
     say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)

@@ -8,13 +8,13 @@ import { page } from '../state.ts'
 import { renderHand } from './list.ts'
 import { readHand, readHandLater } from './read.ts'
 
-/** After the line that says what the list is. */
+/** Shows a message after the line that explains the list. */
 function say(words: string, isGood: boolean): void {
   $('handSub').querySelector('.said')?.remove()
   $('handSub').append(' ', element(html`<span class="said msg${isGood && ' ok'}">${words}</span>`))
 }
 
-/** The list may have been drawn anew while a level was written, with the one before. */
+/** Shows a part's stock level in its box. The list may have been redrawn with the old one while the new one was being saved. */
 function showLevel(typed: HTMLInputElement, part: string): void {
   const box = typed.isConnected
     ? typed
@@ -22,7 +22,7 @@ function showLevel(typed: HTMLInputElement, part: string): void {
   if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
 }
 
-/** As it is written; what goes along, and what it needs besides. */
+/** A stock level as `saveRows` takes it. Null takes the level off. */
 function rowFor(part_no: string, par: number | null) {
   const { distributor_id, id: location_id } = page.LOC!
   const level = page.PAR.get(keyOf(part_no))
@@ -37,10 +37,10 @@ function rowFor(part_no: string, par: number | null) {
 
 const telling: Telling = (_, stands, { part_no }) => standsNow(`the stock level for ${String(part_no)}`, stands)
 
-/** Answers whether somebody else has set another one meanwhile. */
+/** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
 async function write(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], telling, TYPE_AGAIN)
-  // Nobody presses Save here: the box shows what the other one has put there.
+  // There is no Save button to press again, so the box is to show the other person's level.
   if (answer.others) keep(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (why) say(`Could not save the stock level: ${why}`, false)
@@ -98,7 +98,7 @@ async function setAll(): Promise<void> {
   const answer = await saveRows(client, 'rn_van_par', rows, telling, 'Press again to set yours.')
   const problem = refusal(answer, 0)
   if (problem === null) for (const { part_no, on_hand } of aboard) keep(part_no, on_hand)
-  // What had no answer may have been done: the list is read again with the signal.
+  // Without an answer the levels may have been saved all the same: the list is read again once there is signal.
   if (!isHeard(answer)) readHandLater()
   renderHand()
   if (problem) say(isHeard(answer) ? `Could not set the stock levels: ${problem}` : UNHEARD, false)

@@ -19,7 +19,7 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
     }</tr>`
 }
 
-/** What a shut card has to say as well. */
+/** Notices in the card's heading, which shows even when the card is folded. */
 const notices: (() => Markup | string | false)[] = []
 export const addNotice = (notice: () => Markup | string | false): void => void notices.push(notice)
 
@@ -74,7 +74,7 @@ export function renderHand(): void {
   $('setLevels').hidden = !!page.WH || !canWrite() || !page.HAND.some(({ on_hand }) => on_hand > 0)
 }
 
-/** A figure that is being typed is not drawn over: the list follows when its box is left. */
+/** Whether somebody is typing a stock level. Then the list is not redrawn, because that would lose the figure. */
 const isTyping = () => !!document.activeElement?.matches('#handRows input')
 
 export function wireHand(): void {

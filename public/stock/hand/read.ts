@@ -7,7 +7,7 @@ import { changed, page, type OnHand } from '../state.ts'
 /** What the ledger holds under one spelling. */
 export type Balance = Pick<Row<'rn_stock_on_hand'>, 'part_no' | 'on_hand' | 'last_moved'>
 
-/** Two spellings of one product are one balance. */
+/** Adds up what the ledger holds of a product under several spellings. */
 function merged(rows: Balance[]): Map<string, OnHand> {
   const hand = new Map<string, OnHand>()
   for (const { part_no, on_hand, last_moved } of rows) {
@@ -36,7 +36,7 @@ const readLevels = (place: string) =>
     ['location_id', 'part_no'],
   )
 
-/** `said` is what an act has just answered: then nothing is read. */
+/** `said`: the balances that an act has just answered. They are shown, and nothing is read. */
 const load = newest(
   (place: string, said?: Balance[]) =>
     Promise.all([
@@ -58,15 +58,15 @@ const load = newest(
   },
 )
 
-/** Answers why the stock could not be read live; the figures of the last time stay. Sheets that post differences stand on this. */
+/** Reads the stock. Answers null, or why it could not be read from the server: then the old figures stay, and no sheet may post against them. */
 export async function readHand(): Promise<string | null> {
   if (!page.LOC) return 'This territory has no inventory location on file.'
   await load(page.LOC.id)
   return page.UNREAD || null
 }
 
-/** As soon as there is signal again. */
+/** Reads the stock as soon as there is signal again. */
 export const readHandLater = (): void => load.later(page.LOC!.id)
 
-/** Shows what an act says is on hand now. */
+/** Shows the balances that an act has answered. */
 export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)

@@ -1,4 +1,4 @@
-// Finds parts on board as somebody asks for them, and answers the question in a sentence: zero is an answer, too.
+// The search above the list. It also answers in a sentence whether the van has the part, even if the answer is none.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, canonOf, containsOf, nameOf, prodOf } from '../parts.ts'
@@ -6,7 +6,7 @@ import { page, type OnHand } from '../state.ts'
 
 const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
-/** Null while nothing is sought. Dashes, blanks and leading zeros of a number don't matter. */
+/** The parts that match; null while nothing is typed. Dashes, blanks and leading zeros in a part number don't matter. */
 export function handMatches(query: string): OnHand[] | null {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null

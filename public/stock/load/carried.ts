@@ -1,4 +1,4 @@
-// Orders of the calls that the rep carries in person: whose they are is said beside what the suggested load has of them.
+// Orders that the rep brings to the stores in person. The suggested load says which store has ordered a part.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'
@@ -20,7 +20,7 @@ export const readStores = () =>
 const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
 export async function carriedDemand(): Promise<Carried> {
-  // Such calls are few. Which store stands on the territory now is told by the store, not by the call.
+  // Such calls are few, so all are read. The stores tell which of them are on this territory now.
   const [stores, all] = await Promise.all([
     readStores(),
     rnFetchAll(() =>

@@ -19,7 +19,7 @@ function arrow(step: 1 | -1, to: number | null, title: string): Markup {
   return html`<button type="button" class="btn sm" data-step="${step}" data-to="${to}" title="${title}"${to === null && html` disabled`}>${words}</button>`
 }
 
-/** Its parts stand in fixed places, so that a second tap meets the arrow that the first one met. */
+/** How many cases a line has, with two arrows. The arrows never move, so that a second tap hits the same one. */
 export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Markup {
   if (!cq || cq < 2) return html`<span class="note">—</span>`
   const isBlank = !value.trim()
@@ -35,11 +35,11 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
   return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
 }
 
-/** Up to half a case rides loose; anything more fills the last one. */
+/** Rounds up to whole cases, unless half a case or less is needed: that is loaded as single units. */
 const halfCaseUp = (qty: number, size: number | null): number =>
   size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty)
 
-/** What to ask for where that much of a part is lacking. */
+/** The quantity to request when the van lacks `need` of a part. */
 export function requestFor(part: string, need: number, size = caseOf(part)): string {
   const qty = halfCaseUp(exactly(need), size)
   return String(isOemPart(part) ? oemCaseSnap(qty, size) : qty)

@@ -1,11 +1,11 @@
-// A ticket with changes that are not saved is not left without a word, by whatever door.
+// Asks before a load ticket with unsaved changes is left.
 import { guard } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import type { LoadLine } from './ticket.ts'
 
-/** The lines as they stand on file, or stood when the ticket was opened. */
+/** The lines as they were last saved, or when the ticket was opened. */
 let clean: string[] = []
 
 export const signature = ({ part_no, request, received }: LoadLine): string =>
@@ -15,12 +15,12 @@ export function settle(lines = page.LROWS.map(signature)): void {
   clean = lines
 }
 
-/** Lines that another device has written are nobody's work here. */
+/** Lines that were added on another device don't count as unsaved changes. */
 export const settleMore = (lines: LoadLine[]): void => void clean.push(...lines.map(signature))
 
 export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(signature).join() !== clean.join()
 
-/** Answers whether the person goes. */
+/** Whether the ticket may be left. */
 async function leaveLoad(): Promise<boolean> {
   if (!loadDirty()) return true
   const n = page.LROWS.length

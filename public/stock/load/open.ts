@@ -1,4 +1,4 @@
-// Brings a saved ticket onto the screen.
+// Opens a saved load ticket.
 import type { Row } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { counted, rnLoading } from '../../theme/index.ts'
@@ -21,7 +21,7 @@ export const readLines = (ticket: string) =>
     .eq('stock_doc_id', ticket)
     .order('sort')
 
-/** Of a load that was pulled: a full pull needs no typing. */
+/** A stored line for the screen. `isPulled`: the load was pulled, so the received quantity starts as the requested one. */
 export function lineOf(
   { id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile,
   isPulled: boolean,

@@ -1,4 +1,4 @@
-// Puts what has come on the van, stock and ticket in one act: once, however often this is pressed and from however many devices.
+// Receives a load: one request puts the goods on the van and closes the ticket. Pressed twice, or on two devices, it counts once.
 import { acting, client, tell, whyFailed } from '../../page/index.ts'
 import { $, assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -14,23 +14,23 @@ import { renderLoad } from './table.ts'
 import { figure, isReceiving, type Load, type LoadLine } from './ticket.ts'
 import { dropWaiting } from './waiting.ts'
 
-/** Somebody has begun to count before the warehouse has said anything. */
+/** Lets the rep count in a load that the warehouse has not marked as pulled. */
 function startReceiving(load: Load): void {
   const isUnsaved = loadDirty()
   load.mode = 'receive'
   for (const line of page.LROWS) if (!line.received.trim()) line.received = line.request
   showLoad()
-  // What was typed before is as unsaved as it was.
+  // `showLoad` takes the ticket for saved. Changes that were unsaved before still are.
   if (isUnsaved) settle([])
   tell('loadMsg', 'Counting in what came back — type what actually arrived.', 'ok')
 }
 
 const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 
-/** Why the load cannot be received as it stands on the screen, before anything is asked. */
+/** What the rep has to do before the load can be received, or null. */
 function objection(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
-  // It would count as nothing.
+  // Text that is no number would count as 0.
   const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
   if (odd)
     return `What is typed for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} is no quantity — correct it first.`
@@ -43,15 +43,15 @@ function objection(load: Load): string | null {
 }
 
 interface Received {
-  /** Lines that somebody has put on or corrected while the ticket was open; then nothing is received. */
+  /** Lines that somebody has added or corrected while the ticket was open. If there are any, nothing was received. */
   changed?: OnFile[]
-  /** This login has received it, now or with an earlier press. */
+  /** Whether this login has received the load, now or with an earlier press. */
   mine: boolean
   otherwise: { part_no: string; counted: number; taken: number }[]
   hand: Balance[]
 }
 
-/** Lays the lines that others have changed onto the sheet. What the rep has counted himself stays, and is ticked again. */
+/** Shows lines that others have changed. Quantities that the rep has typed stay, but these lines have to be ticked again. */
 function showChanges(changes: LoadLine[]): void {
   const wasDirty = loadDirty()
   const added: LoadLine[] = []
@@ -95,7 +95,7 @@ function outcome({ mine, otherwise }: Received): string {
   )
 }
 
-/** The ticket is done with, here or elsewhere; null: it is not there any more. */
+/** Closes the ticket once it was received, here or elsewhere. `received`: null if the ticket does not exist any more. */
 async function backToHand(load: Load, received: Received | null): Promise<void> {
   const isHere = page.LOAD === load && isShowing('load')
   if (page.LOAD === load) {
@@ -110,11 +110,11 @@ async function backToHand(load: Load, received: Received | null): Promise<void> 
 }
 
 async function receive(load: Load): Promise<boolean> {
-  // Whoever has gone on to another ticket is told nothing there, and nothing of that one is written here.
+  // The rep may have opened another ticket meanwhile. Messages about this load don't belong there, and `saveNow` must not save that one.
   const isOpen = () => page.LOAD === load
-  // A blank is nothing here: a save would take it for a full pull.
+  // A blank box means that nothing came. It is set to 0, because a save would take a blank for the full quantity.
   for (const line of page.LROWS) line.received = line.received.trim() || '0'
-  // What the rep has taken off goes from the ticket first.
+  // Lines that the rep has taken off are first deleted from the stored ticket.
   const shown = new Set(page.LROWS.map(({ id }) => id))
   if (([...load.had].some(id => !shown.has(id)) && !(await saveNow())) || !isOpen()) return false
 

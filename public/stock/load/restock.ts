@@ -1,4 +1,4 @@
-// Restock: what the van lacks of its own stock levels.
+// Restock: proposes what it takes to bring the van back to its stock levels.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -19,7 +19,7 @@ interface Sold {
   parts: Map<string, number>
 }
 
-/** What has been sold off the van since it was last loaded: the reason why it is short. Null where that is not known. */
+/** What was sold off the van since its last load: each proposed line gives that as its reason. Null if it can't be read. */
 async function readSold(): Promise<Sold | null> {
   const place = page.LOC!.id
   const last = await client
@@ -45,8 +45,8 @@ async function readSold(): Promise<Sold | null> {
 }
 
 /**
- * What this van's other tickets bring, by part: nobody needs it twice. What comes for a store, on this one, too, is the van's once that has been
- * served with its own.
+ * What other tickets bring to this van, by part, so that it is not requested twice. A special order counts, on this ticket, too, if its store was
+ * served from the van meanwhile: then the goods that come are the van's.
  */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>

@@ -1,5 +1,5 @@
-// Writes the ticket. There is no transaction around its requests: they are ordered so that a break leaves too much on it rather than
-// nothing, and the next press does what is missing.
+// Saves the load ticket, in several requests. If only some of them go through, the ticket has too many lines rather than none, and the next press
+// does the rest.
 import { lots, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
 import { client, pressed, readWarehouse, refusal, removal, tell } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
@@ -14,16 +14,16 @@ import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ti
 
 const lines = () => client.from('rn_stock_doc_lines')
 
-/** While a ticket is built, a figure that came counts only if the warehouse has written it. */
+/** Whether a line has a quantity, and so is saved. While a ticket is built, a received quantity counts only if the warehouse has entered it. */
 const isSaid = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
 const noteOf = (n: number) => `${n} lines requested`
 
-/** Answers why there is no ticket to write lines on. */
+/** Creates the ticket, still without lines. Answers null, or why it could not be created. */
 async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | null> {
   const { id: location_id, distributor_id } = page.LOC!
   const warehouse = await readWarehouse()
-  // Without it nothing would ever come off the warehouse's stock.
+  // A ticket that doesn't name the warehouse would never take anything off the warehouse's stock.
   if (warehouse.error) return warehouse.error.message
   const made = await client
     .from('rn_stock_docs')
@@ -39,15 +39,15 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
       notes: noteOf(n),
     })
     .select('id')
-  // An earlier press may have landed without an answer.
+  // The id exists already: an earlier press has created the ticket, and only its answer was lost.
   return made.error?.code === '23505' ? null : refusal(made)
 }
 
-/** Answers why there is nothing to save on any more: where nothing has changed, no refusal would tell. */
+/** Why the ticket can't be saved any more, or null. If no line has changed nothing is written, so no other request would find out. */
 async function lookAtTicket(load: Load): Promise<string | null> {
   const [all, isIn] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
-  // The writes will tell, too, and they are tried again sooner than readings.
+  // No reason to stop: the writes that follow will tell, too, and they are tried again sooner than reads.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
   if (isIn) return 'this load is not there any more'
@@ -62,7 +62,7 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
   sort,
 })
 
-/** Only the ticket's own columns: what the warehouse has noted on a line stays. */
+/** A line as `saveRows` takes it, with only the columns that belong to the ticket: what the warehouse has noted on a line stays. */
 function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { asked, received, sort }: Stored) {
   const { id, part_no, stored } = line
   const isIn = mode === 'receive'
@@ -84,7 +84,7 @@ function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { ask
   }
 }
 
-/** Writes the lines that are new or read otherwise than on file; answers what kept them from being written. */
+/** Saves the lines that are new or were changed. Answers null, or why they were not saved. */
 async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
   const all = [...wanted]
   for (const [{ id }] of all) load.had.add(id)
@@ -104,17 +104,17 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
 
 interface Removed {
   why: string | null
-  /** Parts that the warehouse had pulled by then: they come to the van, so their lines stay. */
+  /** Parts that the warehouse had pulled before their lines were taken off. They come to the van, so their lines stay. */
   pulled: string[]
 }
 
-/** Takes off what the rep has taken off. What the warehouse has added or pulled meanwhile stays. */
+/** Deletes the lines that the rep has taken off. Lines that the warehouse has added or pulled meanwhile stay. */
 async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<Removed> {
   const pulled: string[] = []
   const stays = new Set([...wanted.keys()].map(({ id }) => id))
   const gone = [...load.had].filter(id => !stays.has(id))
   if (wanted.size < load.noted) {
-    // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
+    // The ticket's note is corrected first: with fewer lines than the note says, the ticket would pass for one whose lines were lost.
     const noted = await client
       .from('rn_stock_docs')
       .update({ notes: noteOf(wanted.size) })
@@ -137,7 +137,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     }
     for (const id of some) load.had.delete(id)
   }
-  // One that is still on the screen is written anew once it says something.
+  // If a deleted line is still on the screen, it is saved as a new one once it has a quantity.
   for (const line of page.LROWS) if (gone.includes(line.id)) line.stored = null
   return { why: null, pulled }
 }
@@ -157,7 +157,7 @@ async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
   )
 }
 
-/** What the warehouse had pulled by the time that the rep asked for another quantity of it. */
+/** Says which parts the warehouse had already pulled when the rep changed their quantity. */
 const tooLate = (changed: LoadLine[]): string =>
   changed
     .filter(({ stored }) => !isReceiving() && stored!.received !== null && stored!.received !== stored!.asked)
@@ -187,10 +187,10 @@ function outcome(blank: LoadLine[], late: string, { why, pulled }: Removed): [wo
   ]
 }
 
-/** The ticket whose last save got no answer. */
+/** The id of a ticket whose last save got no answer. */
 let unsure: string | null = null
 
-/** Somebody went on before it was known whether a ticket had been saved. Answers what became of it. */
+/** For a ticket that was left before its save was answered: says if it was saved after all. */
 export async function lookForEarlier(): Promise<string> {
   if (!unsure) return ''
   const { data, error } = await client
@@ -205,7 +205,7 @@ export async function lookForEarlier(): Promise<string> {
     : ''
 }
 
-/** Special orders that waited in the warehouse ride on the next ticket of their van. Answers null where nobody can tell. */
+/** The lines of special orders, which the database puts on a van's next ticket by itself. Null when they can't be read. */
 async function readJoined({ id, had }: Load): Promise<LoadLine[] | null> {
   const { data, error } = await readLines(id)
   if (error) return null
@@ -214,10 +214,10 @@ async function readJoined({ id, had }: Load): Promise<LoadLine[] | null> {
   return joined.map(line => lineOf(line, false))
 }
 
-/** Whether something may have come in for the stores of this van. Only a ticket that stands tells what of it a driver brings. */
+/** Whether an empty ticket is worth saving: special orders may wait for this van. Only a saved ticket shows which, as drivers bring some of them. */
 async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
-  // An earlier press may have put it on this very ticket.
+  // An earlier press may have created this very ticket, with special orders on it.
   if (unsure === id) return true
   const { count } = await client
     .from('rn_special_orders')
@@ -227,11 +227,11 @@ async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
     .is('refused_at', null)
     .is('van_id', null)
     .is('loaded_at', null)
-  // Null: nobody has said that there is none.
+  // Null: the number could not be read, so there may be some.
   return count !== 0
 }
 
-/** Nothing was asked for, and nothing came of itself. Answers what to say. */
+/** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read. */
 async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
   if (!isRead) return 'What is on this ticket could not be read. It stands under Loads waiting.'
   await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
@@ -249,7 +249,7 @@ async function write(load: Load): Promise<boolean> {
   }
   const wanted = new Map(said.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
-  // The catalogue says under which spelling a part is written.
+  // The catalogue is needed, too: it has the spelling under which a part is saved.
   if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
   const unready =
     (await loadProducts())?.message ?? (await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length)))
@@ -281,7 +281,7 @@ async function write(load: Load): Promise<boolean> {
   void changed('waiting')
   if (page.LOAD !== load) return true
 
-  // Whoever has typed on meanwhile finds it as they left it, and it is not saved yet.
+  // What was typed during the save stays on the screen, and counts as unsaved.
   const isProposed = (line: LoadLine) => before.has(line) && !isSaid(line) && line.from !== 'manual'
   const there = new Set(page.LROWS)
   const written = [...said, ...blank].filter(line => there.has(line))

@@ -1,4 +1,4 @@
-// The load ticket as a screen.
+// Draws the view of the load ticket.
 import { boxOf } from '../../page/index.ts'
 import { rnNextWeekEnd } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -15,7 +15,7 @@ const build = html`<tr><th>Part</th><th>Description</th><th class="n spare">Orde
 const receive = html`<tr><th><label class="tick"><input type="checkbox"><span>Select all</span></label></th>
   <th>Description</th><th class="n">Asked</th><th class="n">Received</th><th class="case">Cases</th></tr>`
 
-/** Everything around the lines, and the lines. */
+/** Draws the whole ticket: its lines, and everything around them. */
 export function drawLoad(): void {
   const { doc_date, isSaved } = page.LOAD!
   const isIn = isReceiving()
@@ -47,7 +47,7 @@ export function drawLoad(): void {
 export function showLoad(): void {
   drawLoad()
   show('load')
-  // Its rows are measured, and it may have been drawn for another ticket.
+  // The picker is drawn last, because its rows are measured on the screen. It may still show another ticket's quantities.
   if (!$('lPicker').hidden) renderPicker()
   settle()
 }

@@ -14,7 +14,7 @@ export async function startLoad(): Promise<void> {
   tell('loadMsg', '')
   for (const id of ['lq', 'lps', 'lpFind']) boxOf(id).value = ''
   $('lPicker').hidden = false
-  // The ticket comes with its picker filled, so that nothing moves under the eye afterwards.
+  // The ticket is shown once its picker is filled, so that nothing moves afterwards.
   rnLoading(true)
   let earlier = ''
   try {

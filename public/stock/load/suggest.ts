@@ -1,4 +1,4 @@
-// Suggest: what the calls ahead need, as lines of the ticket. Lines that are the rep's stay as they are.
+// Suggest: adds lines for what the calls ahead need. Lines that the rep has typed stay as they are.
 import { boxOf, client, inTime, planAhead, tell } from '../../page/index.ts'
 import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
@@ -41,7 +41,7 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
   })
 }
 
-/** The ticket's lines with these in place of the last suggestion, and what became of it. */
+/** The ticket's lines with this suggestion in place of the last one, and how many were added, kept and so on, for the message. */
 function withSuggested(rows: Suggested[], carried: Carried) {
   const own = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
@@ -53,7 +53,7 @@ function withSuggested(rows: Suggested[], carried: Carried) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
     else add(lineOf(row))
   }
-  // Their quantities are reckoned with the others.
+  // Orders that the rep carries in person are part of the suggested quantities already. Here their lines only get the reason.
   for (const [key, why] of carried.parts) {
     const line = lines.get(key)?.[0]
     if (!line) {

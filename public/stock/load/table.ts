@@ -13,7 +13,7 @@ import { toneTitle, vanTone } from './usual.ts'
 /** Parts whose reason is unfolded. */
 export const OPENWHY = new Set<string>()
 
-/** OEM goods are asked for in whole cases, by the arrows alone. What turned up is counted as it is. */
+/** Whether a line's box can't be typed into. OEM parts are requested in whole cases, by the arrows. What arrived is typed as it is. */
 const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() && isOemPart(part_no) && (cq ?? 0) > 1
 
 function box(line: LoadLine): Markup {
@@ -86,7 +86,7 @@ export function paintCheckAll(): void {
     `${ticked} of ${n} ticked — ${all.checked ? 'untick to clear them all' : 'tick to tick every line'}`
 }
 
-/** A case cell for another quantity; the arrow that was pressed stays under the finger and the key. */
+/** Redraws the number of cases and the arrows for another quantity. The arrow that was pressed keeps the focus. */
 export function paintCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: string): void {
   const step = cell.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.step
   draw(cell, caseCellHtml(line, value))
@@ -95,7 +95,7 @@ export function paintCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: stri
 
 export const rowOf = ({ id }: LoadLine): HTMLElement | null => $('loadRows').querySelector(`[data-id="${id}"]`)
 
-/** Everything of a line that follows its quantity, while somebody may be typing it. */
+/** Redraws all that depends on a line's quantity, but not its box: somebody may be typing there. */
 export function paintLine(line: LoadLine): void {
   const cell = rowOf(line)?.querySelector('.case')
   if (cell) paintCell(cell, line, line[boxField()])
@@ -103,7 +103,7 @@ export function paintLine(line: LoadLine): void {
   followTicket(line.part_no)
 }
 
-/** The row that is worked on, until another one of its table is. */
+/** Highlights the row that is being worked on. */
 export function workRow(row: Element): void {
   for (const other of row.parentElement!.children) other.classList.toggle('worked', other === row)
 }

@@ -1,10 +1,10 @@
-// Up to which day the calls ahead count.
+// The last day whose calls a load is built for.
 import { boxOf } from '../../page/index.ts'
 import { daysFrom, rnNextWeekEnd, rnToday } from '../../session/index.ts'
 
 export const throughDay = (): string => boxOf('loadThru').value || rnNextWeekEnd()
 
-/** From today through that day; one that has passed becomes today. */
+/** The days from today through the chosen one. A day that has passed becomes today. */
 export function daysAhead(): { from: string; through: string; days: number } {
   const [from, asked] = [rnToday(), throughDay()]
   const through = asked < from ? from : asked

@@ -5,40 +5,40 @@ import { page } from '../state.ts'
 export interface Load {
   /** Made on this device, so that a save pressed again goes on with the same ticket. */
   id: string
-  /** It is on file. */
+  /** Whether the ticket is on file. */
   isSaved: boolean
-  /** Something was written on it: what comes now is an addition. */
+  /** Whether lines were saved on it. Lines that are saved later are marked as additions (`added_at`). */
   isFilled: boolean
-  /** `receive` once it is about what came. */
+  /** `build` while parts are requested, `receive` while the rep counts what came. */
   mode: 'build' | 'receive'
   doc_date: string
   pulled_at: string | null
-  /** How many lines its note speaks of. */
+  /** How many lines the ticket has according to its note. */
   noted: number
-  /** The lines on file that this screen has had; a save takes off no others. */
+  /** The ids of the stored lines that this screen has shown. A save deletes no others. */
   had: Set<string>
 }
 
 export interface LoadLine {
   id: string
   part_no: string
-  /** As proposed: ordered, expected, on the van, lacking. A ticket from the file doesn't know. */
+  /** What the line was proposed for: ordered, expected, on the van, lacking. Not saved with the ticket. */
   demand: number | null
   forecast: number | null
   have: number | null
   need: number | null
-  /** Units a case. */
+  /** Units per case. */
   cq: number | null
-  /** As typed. Blank is no statement, zero is one. */
+  /** As typed. Blank means that nothing was said, 0 means none. */
   request: string
   received: string
-  /** What Suggest and Restock have put on is theirs to replace, until the rep touches it. */
+  /** Who has added the line. Suggest and Restock replace their own lines, until the rep has changed them. */
   from: 'suggest' | 'restock' | 'manual'
   why: string
   special: boolean
-  /** Ticked while receiving: accounted for. */
+  /** Whether the line is ticked. While receiving, the rep ticks what is on the van. */
   checked: boolean
-  /** How it stands on file, if it does. */
+  /** The line as it is on file; null if it is not saved. */
   stored: Stored | null
 }
 
@@ -66,18 +66,18 @@ export const newLine = (part_no: string, values: Partial<LoadLine>): LoadLine =>
   ...values,
 })
 
-/** A part proposed anew stays the line that it is on file, with whatever the warehouse has noted on it. */
+/** A part that is proposed again keeps its stored line, with all that the warehouse has noted there. */
 export const inPlaceOf = (before: LoadLine | undefined, line: LoadLine): LoadLine =>
   before ? { ...line, id: before.id, stored: before.stored } : line
 
 export const isReceiving = (): boolean => page.LOAD?.mode === 'receive'
 
-/** What the line's box is about. */
+/** Which quantity the lines' boxes show. */
 export const boxField = (): 'request' | 'received' => (isReceiving() ? 'received' : 'request')
 
-/** A box that holds no number counts as nothing. */
+/** The quantity in a box; 0 if that is no number. */
 export const figure = (text: string): number => numberIn(text) ?? 0
 
-/** It comes for a store, and the rep has asked for no more of it: what the van needs of the part is another matter. */
+/** Whether a line brings only what a store has ordered. If the rep has requested more, the rest is for the van. */
 export const isForStore = ({ special, request, stored }: LoadLine): boolean =>
   special && figure(request) <= (stored?.asked ?? 0)

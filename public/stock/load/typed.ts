@@ -30,13 +30,13 @@ function setLoadQty(line: LoadLine, qty: string): void {
   rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
 }
 
-/** The picker's list and the ticket are typed one after the other: from the end of either the next part is looked for. */
+/** Makes the boxes of the ticket or the picker work like a spreadsheet. After the last row Enter leads to the picker's filter, for the next part. */
 export function typing(rows: HTMLElement, left: (box: HTMLInputElement) => void): void {
   const search = boxOf('lps')
   grid(rows, { boxes: '[data-box]:not([readonly])', atEnd: () => (search.checkVisibility() ? search : null), left })
 }
 
-/** Not before the box is left: zero may be the beginning of something. */
+/** Takes a line with 0 off the ticket, but only once its box is left: the 0 may be the beginning of another number. */
 function left(box: HTMLInputElement): void {
   const line = lineAt(box)
   if (line && box.value.trim() && !Number(box.value)) dropLoadRow(line)

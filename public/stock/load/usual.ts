@@ -1,4 +1,4 @@
-// What the van holds of a part, against what usually goes out of it at a time. Never counted is not run out.
+// Compares what the van holds of a part with its average order. A part that was never counted is “unknown”, not out of stock.
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 

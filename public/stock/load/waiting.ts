@@ -1,4 +1,4 @@
-// The van's tickets that are not on board yet: in a list, and in the heading that a shut card still shows.
+// The van's load tickets that are not received yet: as a list, and as a notice in the heading of the stock on hand.
 import type { Row } from '../../data/index.ts'
 import { client, newest, refusal } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
@@ -13,7 +13,7 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 
 let LOADS_WAITING: Ticket[] = []
 
-/** Besides this one: what they bring is counted as though the van had it. */
+/** Whether other tickets wait besides this one. Suggest counts what they bring as if the van had it. */
 export const isAnyOther = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
 const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
@@ -68,7 +68,7 @@ function showWaiting(tickets: Ticket[]): void {
   drawHeading()
 }
 
-/** This one is known not to wait any more. */
+/** Takes a ticket off the list that does not wait any more. */
 export const dropWaiting = (id: string): void => showWaiting(LOADS_WAITING.filter(ticket => ticket.id !== id))
 
 const readWaiting = (van: string) =>
@@ -85,7 +85,7 @@ const loadOpenLoads = newest(
   async () => (page.LOC && !page.WH ? readWaiting(page.LOC.id) : null),
   answer => {
     if (!answer) return
-    // The last good list stays: whatever is pressed in it asks the database anyway.
+    // The old list stays. It can do no harm: each of its buttons asks the database first.
     if (answer.error) return false
     showWaiting(answer.data)
   },

@@ -1,4 +1,4 @@
-// A stock order has come: the count sheet opens on what was asked for, and one function of the database receives it whole.
+// Receives a stock order from the supplier. The count sheet opens with the ordered quantities, and one request posts what arrived.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, unheard, whyNot } from '../../page/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -26,7 +26,7 @@ interface Received {
   otherwise?: boolean
 }
 
-/** The names of this login's receipts, while nobody has heard what became of them. */
+/** How the device names receipts that got no answer (see `unheard`): the beginning for all of this login's, and the name for one order. */
 const acts = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
 const act = (order: string) => acts() + order
 
@@ -50,36 +50,36 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
   }`
 }
 
-/** What stands of a receipt that somebody has sent again. */
+/** The message about a receipt. `stands`: the posted quantities. `otherwise`: an earlier press had posted it, with other quantities. */
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
-/** What stands above the list: of two receipts neither takes the other one's place. */
+/** The messages above the list. The message about a second receipt is added to the first one. */
 let told: Markup[] = []
 function tellOutcome(received: Received): void {
   told = [...($('stockMsg').textContent ? told : []), outcome(received)]
   tell('stockMsg', html`${told.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
 }
 
-/** Tells what became of a receipt that had no answer, once its order does not wait any more. Answers whether there is anything to tell. */
+/** If this login's receipt of an order got no answer, shows what it has posted. Answers whether there was anything to show. */
 async function tellEarlier(id: string): Promise<boolean> {
   if (!unheard.id(act(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
-  // Two may have asked at once.
+  // Two calls may have asked at once: only one of them shows it.
   if (!status || !unheard.id(act(id))) return !!data
   unheard.heard(act(id))
-  // Somebody else has received it.
+  // Somebody else has received the order.
   if (error || !data) return false
   await readHand()
   tellOutcome(data as unknown as Received)
   return true
 }
 
-/** What waits was read anew. An order that is gone from there was received after all, and whoever has left its sheet hears of it. */
+/** Called with the orders that still wait. If one that this login has received without an answer is gone, the person is told what was posted. */
 export async function tellUnanswered(waiting: string[]): Promise<void> {
   for (const id of unheard.ids(acts())) if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
 }
 
-/** The shelf, and what waits, as they are by now. */
+/** Reads the stock and the waiting orders again. */
 const readAgain = () => Promise.all([readHand(), changed('waiting')])
 
 export async function startOrderReceive(id: string): Promise<void> {
@@ -138,7 +138,7 @@ async function postOrderReceive(): Promise<void> {
     return answer
   })
   if (answer.error) {
-    // Somebody else may have been first.
+    // Somebody else may have received the order first.
     void changed('waiting')
     return say(whyNot('Failed', answer))
   }

@@ -1,4 +1,4 @@
-// Asks for a part that has to be ordered in, when no call is open: so everything has to be said.
+// The form to request a special order outside of a call. It also asks for the store and the rep, which a call would know.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, enterPresses, newest, numberIn, pressed, readStores, tell, typedIn } from '../../page/index.ts'
 import {
@@ -31,7 +31,7 @@ async function readPickers() {
   return { stores, people }
 }
 
-/** Keeps what is chosen: the list may land late. */
+/** Fills a list of choices, and keeps what is chosen: the list may arrive late. */
 function fill(id: string, first: string, options: { id: string; name: string | null }[]): void {
   const picker = $<HTMLSelectElement>(id)
   const chosen = picker.value
@@ -62,7 +62,7 @@ async function loadSpecialOrders(): Promise<void> {
   if (page.TERR) await Promise.all([loadPickers(), renderSpecialOrders()])
 }
 
-/** What the catalogue makes of the number. It never holds a request up. */
+/** Shows which product the typed number means. A number that is not in the catalogue can be requested, too. */
 function soHint(): void {
   const typed = typedIn('soPart')
   const product = rnCanonRow(typed)
@@ -90,7 +90,7 @@ async function raiseSpecialOrder(): Promise<void> {
   if (!qty || qty <= 0) return tell('soMsg', 'How many is needed, and it has to be more than none.')
   const other = boxOf('soFor').value
   tell('soMsg', 'Requesting…', 'busy')
-  // Whatever were typed from here on would not go along.
+  // The form is locked: what is typed from here on would not be sent.
   $('soForm').inert = true
   const { ok, offline, dup, error, product } = await pressed('soRaise', null, () =>
     rnRaiseSpecialOrder(client, {

@@ -1,4 +1,4 @@
-// Every special order of the territory's stores, and where it stands.
+// Every special order of the territory's stores, and what has become of it.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell, turnDown } from '../../page/index.ts'
 import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin, rnToday } from '../../session/index.ts'
@@ -7,7 +7,7 @@ import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 import { sayUnread, SO_NAMES, SO_ROWS, so, type SpecialOrder } from './state.ts'
 
-/** Those of stores that were retired stay out. */
+/** Reads the special orders, but not those of retired stores, and the names of the people who asked for them. */
 async function read() {
   const { data: orders, error } = await rnFetchAll(() =>
     client
@@ -41,7 +41,7 @@ const soMayChange = (order: SpecialOrder): boolean => order.status === 'requeste
 
 const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
   asked.some(({ status }) => status === 'requested')
-/** It has come in, and is on no paper: there the rep takes it off. */
+/** Whether an order can be turned down here: it has arrived and is on no paper yet. From paper the rep takes it off there. */
 const mayTurnDown = (order: SpecialOrder): boolean =>
   order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
 

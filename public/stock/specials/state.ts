@@ -5,25 +5,25 @@ import { assign } from '../../theme/index.ts'
 
 type Paper = Pick<Row<'rn_invoices'>, 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
-/** With its store as it is called now, the document that it is billed on, and whether the store still wants it. */
+/** A special order, with the present name of its store, the document that bills it, and the requests to turn it down. */
 export type SpecialOrder = Row<'rn_special_orders'> & {
   accounts: { name: string }
   rn_invoices: Paper | null
   rn_special_order_turndowns: { status: string }[]
 }
 
-/** The stores that are not retired, by name. */
+/** The stores that are not retired, by id. */
 export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()
-/** Who is behind an id; null where nobody can tell. */
+/** People's names, by id; null where there is none. */
 export const SO_NAMES = new Map<string, string | null>()
 export const SO_ROWS = new Map<string, SpecialOrder>()
 
 export const so = {
-  /** Finished ones are listed, too. */
+  /** Whether finished orders are listed, too. */
   SO_SHOW_ALL: false,
 }
 
-/** What the list or the stores to choose from lack. */
+/** Why the list of orders, or the list of stores to choose from, could not be read. */
 const unread = { list: '', stores: '' }
 export function sayUnread(now: Partial<typeof unread>): void {
   const why = Object.values(assign(unread, now)).find(Boolean)

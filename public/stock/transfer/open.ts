@@ -7,7 +7,7 @@ import { billOf, loadProducts, nameOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 
-/** As the database tells it, also after each act. */
+/** A transfer as the database answers it, when it is read and after each act. */
 export interface Transfer {
   doc: Row<'rn_stock_docs'>
   lines: Row<'rn_stock_doc_lines'>[]
@@ -18,7 +18,7 @@ export interface Transfer {
   receiver: string | null
 }
 
-/** The one that shows. */
+/** The transfer that is on the screen. */
 export let XFER: Transfer | null = null
 
 export const unitsOf = ({ lines }: Transfer): number =>

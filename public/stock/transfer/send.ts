@@ -41,11 +41,11 @@ async function startTransfer(): Promise<void> {
   await Promise.all([startCount('transfer'), fillVans()])
 }
 
-/** The rows of which something goes. */
+/** The rows with a quantity to send. */
 const going = () =>
   page.ROWS.map(row => ({ ...row, qty: exactly(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
 
-/** Says where more is to go than the van holds. */
+/** Whether the sheet sends more than the van holds. If so, this shows of which parts. */
 function isTooMuch(): boolean {
   const short = going().filter(({ qty, expected }) => qty > exactly(expected))
   const list = short.map(({ part_no, qty, expected }) => `${billOf(part_no)} (${tidy(qty)} of ${tidy(expected)})`)
@@ -53,7 +53,7 @@ function isTooMuch(): boolean {
   return short.length > 0
 }
 
-/** Whether this is what the sheet says, and no earlier one. */
+/** Whether the stored transfer is the one on the sheet, and not what an earlier press has sent. */
 const isAsTyped = ({ doc, lines }: Transfer, van: string) =>
   JSON.stringify([
     doc.counterparty_location_id,

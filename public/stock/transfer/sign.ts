@@ -15,7 +15,7 @@ interface Answer {
   data: unknown
 }
 
-/** Shows what stands after an act. Answers that, or null where nobody knows it or nothing has happened. */
+/** Waits for an act, then shows the transfer as it is now. Answers the transfer, or null if the act failed or got no answer. */
 async function settled<T extends Transfer>(failed: string, request: PromiseLike<Answer>): Promise<T | null> {
   const answer = await request
   const transfer = answer.data as T | null
@@ -27,7 +27,7 @@ async function settled<T extends Transfer>(failed: string, request: PromiseLike<
   return transfer
 }
 
-/** The other end, or somebody else at this one, has been quicker. */
+/** Somebody else has signed or declined the transfer first. */
 const sayMovedOn = () => say('This transfer has changed since you opened it. This is how it stands now.')
 
 async function signXfer(): Promise<void> {

@@ -1,4 +1,4 @@
-// Complete delivery: somebody reads what is about to become the record, and it does.
+// The button “Complete delivery”: a dialog shows what will be recorded, and then the delivery is handed over.
 import { rnSign } from '../../data/index.ts'
 import { client, handOver, missing, signedBy, tell } from '../../page/index.ts'
 import { openDialog } from '../../session/index.ts'
@@ -57,7 +57,7 @@ export async function completeDrop(): Promise<void> {
   await known(id, { status: 'signed' })
   await again(id)
   const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : drop
-  // Without a printed copy the driver may still want one.
+  // A delivery that wasn't printed stays open, because the driver may still want to print it.
   if (!printed_at && isOpen(id)) return say(id, 'Delivered.', 'ok')
   tell('roundMsg', `Delivered — ${document_no} to ${ship_to_name}.`, 'ok')
   if (isOpen(id)) backToQueue()

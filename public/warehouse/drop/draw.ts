@@ -1,4 +1,4 @@
-// The delivery on screen: the same sheet that reps have signed, and what can be done with it as it stands.
+// Draws the open delivery: the same sheet that reps have signed on their calls, and the buttons for what can be done next.
 import { rnPaperHtml } from '../../paper/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { momentOf } from '../figures.ts'
@@ -77,7 +77,7 @@ function drawControls(drop: Drop): void {
   pull.title = pulled_at
     ? 'Take the pull back -- a tick on the wrong order has to be undoable'
     : 'Picked off the shelf and staged for the driver'
-  // One button leads: whatever comes next.
+  // Only the button for the next step is filled.
   pull.classList.toggle('go', !pulled_at)
   sign.classList.toggle('go', !!pulled_at)
   sign.disabled = !pulled_at

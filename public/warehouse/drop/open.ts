@@ -1,4 +1,4 @@
-// One delivery as it stands now, and what became of an act on it.
+// Opens a delivery, reads it again after each act, and says what became of the act.
 import { acting as actingIn, client, newest, tell, type Tone } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { whyGone } from '../round/gone.ts'
@@ -13,7 +13,7 @@ const load = newest(
     Promise.all([
       client.from('rn_delivery_queue').select('*').eq('id', id).maybeSingle(),
       client.from('rn_delivery_queue_lines').select('*').eq('invoice_id', id).order('sort'),
-      // Whoever comes from a load has not needed it yet.
+      // It may not have been read yet: a delivery can also be opened from a load.
       page.LETTERHEAD ?? readLetterhead(),
     ]),
   async ([doc, lines, letterhead], id) => {
@@ -34,7 +34,7 @@ export const CHANGED = 'This order changed under you — reloading it.'
 
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
-/** What became of an act on a delivery, where the person is by now. */
+/** Shows a message about a delivery: on the delivery if it is still open, else above the list. */
 export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
@@ -42,14 +42,14 @@ const unsay = (words: string) => {
   for (const line of ['dropMsg', 'roundMsg', 'sheetMsg']) if ($(line).textContent === words) tell(line, '')
 }
 
-/** Takes words back when they have been seen: they are about what stood there before. */
+/** Removes a message after some seconds: it is about an older state than the one on the screen. */
 export const fade = (words: string): void => void setTimeout(unsay, 4000, words)
 
 export const unread = (): string => `Could not read the delivery: ${page.DROP_UNREAD}`
 
 export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
 
-/** `line` says why it does not open, where the person is. */
+/** `line`: the message line for the reason if the delivery can't be opened. */
 export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   tell('roundMsg', '')
   await actingIn(document.querySelector('.view.on')!.id, () => load(id))
@@ -62,7 +62,7 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   show('drop')
 }
 
-/** The delivery as it is by now, if it is still the open one. */
+/** Reads a delivery again if it is still the open one. If it is gone, says why, and leads back to the list. */
 async function reread(id: string): Promise<void> {
   if (page.DROP?.id !== id) return
   await acting(() => load(id))
@@ -71,23 +71,23 @@ async function reread(id: string): Promise<void> {
   if (isShowing('drop')) backToQueue()
 }
 
-/** After an act. */
+/** Called after an act on a delivery: reads it again, and the list. */
 export const again = (id: string) => Promise.all([reread(id), page.CAN.deliver && loadRound()])
 
-/** What was written is so, even if it can't be read again just now. */
+/** Notes what was saved on a delivery, so that it shows even if the delivery can't be read again now. */
 export async function known(id: string, now: Partial<Delivery>): Promise<void> {
   for (const one of [page.DROP, ...page.ROUND]) if (one?.id === id) assign(one, now)
   await changed('round', 'drop')
 }
 
-/** Somebody else was quicker. */
+/** Called when somebody else has changed the delivery first. */
 export async function moved(id: string, words = CHANGED): Promise<void> {
   say(id, words)
   await again(id)
   fade(words)
 }
 
-/** It may have been written all the same. Once something answers, the delivery shows as it is, and these words no longer hold. */
+/** Says that an act failed. It may have been saved all the same: once there is signal, the delivery is read again and the message removed. */
 export function sayFailed(id: string, words: string): void {
   say(id, words)
   addEventListener('rn-data-again', () => void again(id).then(() => unsay(words)), { once: true })

@@ -1,4 +1,4 @@
-// The purchase order that the customer hands to the driver. Nobody signs for it, so it may come after the ink.
+// The number of the customer's purchase order. The signature doesn't cover it, so it can be added after signing.
 import { afterPress, boxOf, DELIVERY, isPoOpen, typedIn, writePo } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { known, say } from './open.ts'
@@ -6,7 +6,7 @@ import { known, say } from './open.ts'
 /** Which delivery the box was drawn for, and the number that is on file for it. */
 let drawn = { id: '', po: '' }
 
-/** Numbers that are not on file yet, by their deliveries: other ones are opened in between. */
+/** Typed numbers that are not saved yet, by delivery. They are kept while another delivery is open. */
 const TYPED = new Map<string, string>()
 
 function drawPo(): void {
@@ -44,8 +44,8 @@ interface Saving {
 let saving: Saving | null = null
 
 /**
- * Answers whether what stands in the box is on file. Leaving the box saves, and so does the button that was pressed for it. Both are one save: a
- * second one would go over what the first has just found there.
+ * Saves the number in the box, and answers whether it is on file. When a button is pressed to leave the box, both ask for a save, and get the same
+ * one: if somebody else has changed the number, the first save says so, and a second one would overwrite it.
  */
 export function savePo(): Promise<boolean> {
   const [{ id }, po] = [page.DROP!, typedIn('dropPo')]

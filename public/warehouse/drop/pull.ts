@@ -1,4 +1,4 @@
-// The warehouse's part: a delivery is pulled off the shelf, and what was short is said before anybody signs for it.
+// The warehouse's part of a delivery: marking it as pulled, and noting what was short before anybody signs for it.
 import { client } from '../../page/index.ts'
 import { rnShortPick } from '../../session/index.ts'
 import { pullOf } from '../pulled.ts'
@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 import { nameOf } from './draw.ts'
 import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
 
-/** Both ways: a pull on the wrong order is taken back. */
+/** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {
   const { id, pulled_at, pulled_by: before } = page.DROP!
   const pulled_by = pulled_at ? null : page.ME!.id!
@@ -24,7 +24,7 @@ export async function pullDelivery(): Promise<void> {
   else if (!error) say(id, CHANGED)
   await again(id)
 
-  // An answer was lost, now or at an earlier press: what is on file says what became of it.
+  // If an answer was lost, now or at an earlier press, the delivery on file tells whether the mark was saved.
   const now = page.DROP
   const isSo = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
   if (landed || isSo) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')

@@ -11,9 +11,9 @@ import { savePo } from './po.ts'
 const MOVED = 'This order changed under you — reloading.'
 
 let box: SignBox
-/** The delivery as it is signed for. One signature keeps its id until an answer comes: sent again, it is the same one. */
+/** What is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
 let signing = { id: '', mark: '', ink_id: '' }
-/** An answer was lost: the delivery behind the window may no longer be as it shows. */
+/** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
 let isBehind = false
 
 export async function openSign(): Promise<void> {
@@ -48,7 +48,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   closeModal('mSign')
   if (data.moved.length) {
     await again(id)
-    // The customer has signed for nothing: that stays until somebody has read it. Where the delivery is gone, it was said why.
+    // The signature was not taken, so this message doesn't fade. If the delivery is gone, `again` has said why.
     if (page.DROP) say(id, MOVED)
     return
   }

@@ -1,4 +1,4 @@
-// The buttons of a delivery. One act at a time: the next would be about what no longer stands there.
+// The buttons of a delivery. Only one act runs at a time, because it may change what the next one is about.
 import { DELIVERY, printDocument } from '../../page/index.ts'
 import { $, replaced } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -10,11 +10,11 @@ import { savePo, wirePo } from './po.ts'
 import { pullDelivery, shortPick } from './pull.ts'
 import { openSign, wireSign } from './sign.ts'
 
-/** With the purchase order that was typed just now. */
+/** Prints the delivery, after saving the purchase order number that was typed just now. */
 async function print(): Promise<void> {
   const { id } = page.DROP!
   await acting(savePo)
-  // Without its lines it would pass for an empty delivery.
+  // Printed without its lines it would pass for an empty delivery.
   if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unread())
   await printDocument(id, DELIVERY)
 }
@@ -38,7 +38,7 @@ export function wireDrop(): void {
       isBusy = true
       void act().finally(() => {
         isBusy = false
-        // The same button takes back now what it has done.
+        // The same button may undo the act now: the second half of a double press must not do that.
         replaced()
       })
     })

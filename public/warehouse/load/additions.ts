@@ -1,4 +1,4 @@
-// What a rep rings about after the ticket was written: each call is a line of its own, fetched on a trip of its own.
+// Parts that a rep asks for by phone after the ticket was written. Each is a line of its own, and fetched from the shelves separately.
 import { lots } from '../../data/index.ts'
 import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { partKey, rnToday, tidy } from '../../session/index.ts'
@@ -20,7 +20,7 @@ interface Addition {
   twin?: PullLine
 }
 
-/** What is being added to a load. Its id goes with every press until it is known to stand, so that an answer that was lost adds nothing twice. */
+/** The line that is being added, by load. It keeps its id until it is known to be saved, so that nothing is added twice after a lost answer. */
 const ADDING = new Map<string, Addition>()
 
 function refuse(words: string, box: string): void {
@@ -50,7 +50,7 @@ async function lookUp(typed: string) {
 
 function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
   ADDING.delete(load)
-  // The next call may be on its way already.
+  // Emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
   if (onFile !== qty) tell('extraMsg', `${part_no} had been added before: ${tidy(onFile)} of it.`)
   else
@@ -61,7 +61,7 @@ function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = q
     )
 }
 
-/** Whoever has read the load anew: what got no answer may turn out to stand on it. */
+/** Called when the load was read again: a line that got no answer may turn out to be on it. */
 function lookForAddition(): void {
   const { id } = page.DOC!
   const adding = ADDING.get(id)
@@ -91,7 +91,7 @@ async function add(typed: string, qty: number): Promise<void> {
     note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
   })
   await reopen(load)
-  // That its id is taken tells that an earlier press has landed.
+  // 23505: the line's id exists already, because an earlier press has saved it.
   if (ADDING.has(load) && (!error || error.code === '23505')) added(load, adding)
   if (!ADDING.has(load)) return
   const words = `Could not add it: ${error!.message}`
@@ -103,16 +103,16 @@ async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
   if (!typed) return refuse('Which part?', 'extraPart')
   if (!qty || qty < 0) return refuse('How many?', 'extraQty')
-  // At once: by the time of the answer somebody may be typing elsewhere.
+  // Focused before the request is sent: when the answer comes, somebody may be typing elsewhere.
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
   await writing(() => add(typed, qty))
-  // The second half of a double press would ask for another part.
+  // The second half of a double press must not count: it would ask for another part.
   replaced()
 }
 
 async function fetched(trip: PullLine[]): Promise<void> {
-  // Nothing is said of the other lines by this.
+  // Only the quantities of these additions are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, trip))) return
   const [stamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []

@@ -1,4 +1,4 @@
-// A load that its rep does not want any more.
+// Discards a load that its rep doesn't want any more.
 import { client } from '../../page/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
@@ -9,7 +9,7 @@ import { askedBy, follow } from './sheet.ts'
 import { say, writing } from './writing.ts'
 
 async function discard(id: string): Promise<void> {
-  // The rep may want it after all by now.
+  // Deleted only if the rep still asks for it.
   const { data, error, status } = await client
     .from('rn_stock_docs')
     .delete()
@@ -21,7 +21,7 @@ async function discard(id: string): Promise<void> {
   await loadQueue()
   const isGone = data ? data.length > 0 : !page.UNREAD && !page.QUEUE.some(load => load.id === id)
   if (isGone) {
-    // What was to ride along is pulled and goes out by itself now.
+    // Deliveries that were to go out with this load now go out by themselves.
     if (page.CAN.deliver) void loadRound()
     return isShowing('sheet') ? backToQueue() : undefined
   }

@@ -1,4 +1,4 @@
-// The figures under the sheet, over every line of the load. They follow each key.
+// The totals below the sheet, over all lines of the load. They are updated at every key.
 import { tellSum } from '../../page/index.ts'
 import { sum } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

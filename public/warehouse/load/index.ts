@@ -25,12 +25,12 @@ function typed({ target }: Event): void {
 
 async function openRider(id: string): Promise<void> {
   await openDrop(id, 'sheetMsg')
-  // It may go out with this load no more.
+  // The delivery may not go out with this load any more.
   if (isShowing('sheet')) await readRiders(page.DOC!.id)
 }
 
 export function wireLoad(): void {
-  // The boxes of both tables, one below the other.
+  // One spreadsheet over two tables: the load's lines, and the additions below.
   $('pullSheet').addEventListener('input', typed)
   grid($('pullSheet'))
   wheelCounts($('pullSheet'))

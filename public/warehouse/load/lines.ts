@@ -1,25 +1,24 @@
-// The lines of a load and what is typed on them. A box keeps what nobody has saved yet for as long as the page lives, also while another load
-// is open.
+// The lines of a load, and the quantities typed on them. Unsaved ones are kept until the page is left, also while another load is open.
 import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 
-/** What the warehouse has noted on a line: one that was added to a saved ticket is fetched on a trip of its own. */
+/** What the warehouse has noted on a line. A line with `added_at` was added later, and is fetched and marked pulled by itself. */
 type Noted = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
 
 export interface PullLine extends Row<'rn_pull_queue_lines'>, Noted {
   pulled_by_name: string | null
-  /** What the Pulled box holds. Blank is not said; 0 is. */
+  /** The text in the Pulled box. Blank means that nothing was said, 0 that none was pulled. */
   pulled: string
 }
 
-/** What boxes hold that is not on file, by their lines. */
+/** Typed quantities that are not saved yet, by line. */
 const TYPED = new Map<string, string>()
 
-/** Nobody has said anything yet: then all of it was pulled. */
+/** What a box begins with: the saved quantity, or else all that was requested. */
 const proposed = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
 
-/** To the thousandth, as the database keeps it. */
+/** The typed quantity, to the thousandth as in the database. Null if the box is blank or holds no number. */
 export function saidIn({ pulled }: PullLine): number | null {
   const said = numberIn(pulled)
   return said === null ? null : Number(tidy(said))
@@ -28,9 +27,9 @@ export const countOf = (line: PullLine): number => saidIn(line) ?? 0
 
 export const isShort = (line: PullLine): boolean => (saidIn(line) ?? Infinity) < line.qty_requested
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
-/** Figures that would be gone with the page. */
+/** Whether there are typed quantities that would be lost with the page. */
 export const isAnyTyped = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
-/** Blank is not said, and nobody signs for it. Answers what there is to do first. */
+/** A load with blank quantities can't be signed. Answers what to fill in first, or '' if there is nothing. */
 export function unsaidIn(lines: PullLine[]): string {
   const blank = lines.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
   return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
@@ -42,7 +41,7 @@ export function keepTyped(line: PullLine): void {
   else TYPED.set(line.id, line.pulled)
 }
 
-/** For a sheet on which nobody types any more. */
+/** Drops what was typed on a line that can't be changed any more, or not by this login. */
 export function dropTyped(line: PullLine): void {
   TYPED.delete(line.id)
   line.pulled = tidy(proposed(line))

@@ -1,4 +1,4 @@
-// Opens a load ticket as the warehouse works it, and opens it again whenever its lines may have changed.
+// Opens the warehouse's sheet of a load, and reads it again whenever its lines may have changed.
 import { boxOf, newest, tell } from '../../page/index.ts'
 import { $, assign, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
 import { loadOne } from '../queue/read.ts'
@@ -13,7 +13,7 @@ import { written, say } from './writing.ts'
 
 const CHANGED = 'This load changed under you — reloading it.'
 
-/** Where it was asked for. Whoever has gone elsewhere meanwhile stays there. */
+/** The view from which the load was opened. If the person has left that view when the answer comes, the load doesn't open. */
 let place: View = 'queue'
 
 async function read(id: string) {
@@ -30,7 +30,7 @@ function nameSheet({ location_name, doc_date }: Load): void {
   $('sheetTitle').textContent = `${location_name} — ${doc_date}`
 }
 
-/** Nothing of the load before stays: neither its worth nor what was about to be added to it. */
+/** Clears what belongs to the load before: its prices, and the part that was about to be added. */
 function clear(): void {
   page.PRICEBASIS = null
   for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
@@ -71,7 +71,7 @@ export async function openDoc(id: string): Promise<void> {
   await reopen(id)
 }
 
-/** Somebody else has worked on it. Whoever signs sees first what there is to sign. */
+/** Shows the load again after somebody else has changed it: nobody is to sign what they have not seen. */
 export async function reload(): Promise<void> {
   const { id } = page.DOC!
   await reopen(id)

@@ -76,7 +76,7 @@ function riderRows(rider: Rider): Markup {
     <tr${opens}><td colspan="4" class="muted">${parts.length ? parts : page.RIDERS_UNREAD ? '—' : 'no lines'}</td></tr>`
 }
 
-/** Each part once, for one walk along the shelves: what is boxed already isn't on it. */
+/** The parts of all deliveries that are not pulled yet, each part once, so that one walk along the shelves is enough. */
 function inAll(): Markup[] {
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
   for (const rider of page.RIDERS.filter(isToPull)) {
@@ -107,7 +107,7 @@ export function renderLoadRiders(): void {
   draw($('riderPartRows'), html`${parts}`)
 }
 
-/** The load on whose deliveries the last press could not write. It may be pressed again for them. */
+/** The load whose deliveries could not all be marked pulled. Its button stays, to try again. */
 let unfinished: string | null = null
 export const hasRidersLeft = (load: string): boolean => unfinished === load
 
@@ -122,7 +122,7 @@ export async function readRiders(load: string): Promise<void> {
 const CHANGED = 'the rest changed under you. Look at them, and mark them pulled again.'
 const figuresOf = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
 
-/** After the load's own pull. Answers what it came to, to be said behind that; nothing where nothing was left to do. */
+/** Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
   unfinished = page.RIDERS_UNREAD ? load : null
@@ -146,11 +146,11 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   )
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
-  // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
+  // Counted on the deliveries, which were read again: an answer may be lost, and somebody else may have been faster.
   const now = page.RIDERS.filter(rider => due.some(({ id }) => id === rider.id))
   const left = now.filter(isToPull)
   const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : now.length - left.length
-  // One that was voided or taken off meanwhile rides along no more.
+  // A delivery that was voided or taken off the load meanwhile doesn't count any more.
   const all = page.RIDERS_UNREAD ? due.length : now.length
   if (n === all)
     return { words: n ? ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.` : '', isAll: true }

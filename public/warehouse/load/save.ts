@@ -1,4 +1,4 @@
-// Writes what the boxes say.
+// Saves the quantities in the boxes.
 import { saveRows, standsNow } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { listed } from '../../theme/index.ts'
@@ -7,10 +7,10 @@ import { countOf, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
-/** Lines that somebody else has counted otherwise: whoever saves has been told. */
+/** The ids of lines on which somebody else has saved another quantity. The person was told, and may save again to replace it. */
 const told = new Set<unknown>()
 
-/** Something was taken off the ticket. Whoever signs sees first what is left of it; else that is saved. */
+/** Called when lines were taken off the ticket meanwhile. Saves the rest, but not before a signature (`quiet`): the signer has to see it first. */
 async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
   const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
@@ -20,7 +20,7 @@ async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
 }
 
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
-  // The van would get none of it, whatever lies there.
+  // Nothing would come onto the van for a quantity below 0, whatever was pulled.
   const below = only.filter(line => countOf(line) < 0).map(({ bill_no }) => bill_no)
   if (below.length) {
     say(`Could not save: ${below.join(', ')} can’t be below 0.`)
@@ -41,7 +41,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
     standsNow(`pulled of ${said.find(line => line.id === id)!.bill_no}`, stands),
   )
-  // What nobody has typed here gives way to what somebody has said elsewhere.
+  // Where nothing was typed here, the quantity that somebody else has saved is shown.
   if (others?.some(({ key }) => !isTyped(said.find(({ id }) => id === key.id)!))) {
     await reload()
     return false
@@ -49,12 +49,12 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   for (const { key } of others ?? []) told.add(key.id)
   if (error?.code === 'deleted') return saveLeft(said, quiet)
   if (error) {
-    // Signed by now, perhaps: then the sheet shows it.
+    // The load may have been signed meanwhile. Read again, the sheet shows that.
     if (status && !others) await reopen(page.DOC!.id)
     say(`Could not save: ${error.message}`)
     return false
   }
-  // Whoever has typed on meanwhile has not saved that.
+  // What was typed during the save is not saved yet, and `keepTyped` notes that.
   for (const [i, line] of said.entries()) {
     line.qty_received = rows[i]!.now.qty_received
     keepTyped(line)

@@ -8,9 +8,9 @@ import { countOf, dropTyped, isOutstanding, isShort, type PullLine } from './lin
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
-/** Nobody counts any more once a second person has signed. */
+/** Whether quantities can be changed: only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
-/** What was signed for has been fetched. */
+/** Whether an addition is still to be fetched. Once a second person has signed the load, nothing is. */
 const isToFetch = (line: PullLine): boolean => isOutstanding(line) && !isSigned(page.DOC!)
 
 /** Who wants the load thrown away; null when nobody does, or it is too late. */
@@ -46,7 +46,7 @@ function standfirst(load: Load): Markup {
   return html`${standing(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
-/** What is asked for of each part, where it stands on several lines. They stay apart: each is a trip of its own. */
+/** The total of each part that is on several lines. These are not merged, because each addition is fetched by itself. */
 function sums(): Map<string, number> {
   const all = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
@@ -82,7 +82,7 @@ function row(line: PullLine, sum: number | undefined): Markup {
     <td class="n noprint${isShort(line) && ' short'}">${isEditable() ? box : pulled}</td><td class="n cases">${casesOf(line)}</td></tr>`
 }
 
-/** What of a line follows its box, while somebody types in it. */
+/** Redraws what depends on a line's box, while somebody is typing in it. */
 export function paintLine(line: PullLine, box: HTMLElement): void {
   box.closest('td')!.classList.toggle('short', isShort(line))
   box.closest('tr')!.querySelector('.cases')!.textContent = casesOf(line)
@@ -113,7 +113,7 @@ export function drawControls(): void {
   verify.hidden = isSigned(load)
   verify.disabled = !may
   verify.title = title
-  // One button leads.
+  // Only one of the two buttons is filled.
   verify.classList.toggle('go', may && !!$('sheetPull').hidden)
 }
 
@@ -123,7 +123,7 @@ function drawAdditions(n: number): void {
   $('addedSub').textContent = `${counted(n, 'line')} to fetch. Marking them pulled moves them up into the sheet above.`
 }
 
-/** After the queue was read anew: the open load as it has it now. */
+/** Called when the queue was read again: redraws the open load as it is there. */
 export function follow(): void {
   page.DOC = page.QUEUE.find(({ id }) => id === page.DOC!.id) ?? page.DOC
   render()

@@ -16,10 +16,10 @@ type Stamp = 'pulled_by' | 'verified_by'
 const docs = () => client.from('rn_stock_docs')
 const stamps = 'status, pulled_by, pulled_at, verified_by, verified_at'
 
-/** Answers whether it is signed by now, by this person. Anything else has been said. */
+/** Signs the load. Answers whether this person's signature is on it. If not, the reason has been shown. */
 async function sign(field: Stamp): Promise<boolean> {
   const [{ id }, me] = [page.DOC!, page.ME!.id!]
-  // Somebody may be adding to it at this moment: then nothing is signed, and no row comes back.
+  // `seen`: the lines as they are on the screen. If somebody has changed them since, nothing is signed, and no row comes back.
   const seen = page.LINES.map(({ id, qty_requested, qty_received }) => ({ id, qty_requested, qty_received }))
   const { data, error, status } = await docs()
     .update(field === 'pulled_by' ? { pulled_by: me, seen } : { verified_by: me, seen })
@@ -31,7 +31,7 @@ async function sign(field: Stamp): Promise<boolean> {
     say(error.message)
     return false
   }
-  // Without an answer, or with none to sign any more, the load itself knows whether this press or the one before has landed.
+  // If no row comes back, the load on file tells whether this press, or one before, has signed it.
   const there = data?.[0] ?? (await docs().select(stamps).eq('id', id).maybeSingle()).data
   if (there?.[field] === me) {
     assign(page.DOC!, there)
@@ -45,7 +45,7 @@ async function sign(field: Stamp): Promise<boolean> {
   return false
 }
 
-/** Whoever signs, signs what stands on the sheet. */
+/** Saves the sheet before it is signed, so that the signature is for what the sheet says. */
 async function saveAndSign(field: Stamp): Promise<boolean> {
   const unsaid = unsaidIn(page.LINES)
   say(unsaid)
@@ -53,7 +53,7 @@ async function saveAndSign(field: Stamp): Promise<boolean> {
 }
 
 async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
-  // What were typed now would not be in it.
+  // The sheet is locked: what is typed now would not be signed for.
   $('pullSheet').inert = true
   try {
     if (!(await saveAndSign(field))) return false
@@ -67,7 +67,7 @@ async function stamp(field: Stamp, label: (load: Load) => string): Promise<boole
   }
 }
 
-/** Its deliveries go with it. A press that could not mark them may be made again. */
+/** Marks the load as pulled, then the deliveries that go out with it. If some of these fail, the button can be pressed again. */
 async function markPulled(): Promise<void> {
   const words = 'Pulled — somebody else verifies it.'
   if (!page.DOC!.pulled_at && !(await stamp('pulled_by', () => words))) return

@@ -1,4 +1,4 @@
-// The link that a verify leaves for ten seconds takes it back, on a page of its own.
+// After a load was verified, an Undo link is offered for ten seconds. It opens this page again, which takes the verification back.
 import { client } from '../../page/index.ts'
 import { rnParam, rnUndoTake } from '../../session/index.ts'
 import { rnSay } from '../../theme/index.ts'
@@ -7,14 +7,14 @@ import { page } from '../state.ts'
 import { openDoc } from './open.ts'
 import { say } from './writing.ts'
 
-/** The load that this page was opened for. */
+/** The load whose verification this page was opened to take back. */
 let asked: string | null = null
 
-/** Before anything is read: whoever pressed in time does not lose it to a slow line. */
+/** Checks the link before anything is read: on a slow connection it would run out meanwhile. */
 export function wireUndo(): void {
   const [id, token] = [rnParam('unverify'), rnParam('undo')]
   if (!id) return
-  // Loading the page again shall not do it again.
+  // Reloading the page must not undo again.
   history.replaceState(history.state, '', location.pathname)
   if (rnUndoTake(token)) asked = id
 }
@@ -30,10 +30,10 @@ export async function takeBackVerify(): Promise<void> {
     .eq('status', 'draft')
     .select('id')
   await loadQueue()
-  // Without an answer the load itself knows.
+  // Without an answer, the load in the queue tells whether it was undone.
   const there = page.UNREAD ? undefined : page.QUEUE.find(load => load.id === id)
   const isUndone = data?.length || (error && there?.status === 'draft' && !there.verified_at)
-  // Nothing else waits for whoever reads it.
+  // Not awaited: the rest of the page is not to wait until somebody closes this message.
   if (!isUndone)
     return void rnSay('Not undone', error?.message ?? 'The load has moved on since — it may have been received.')
   await openDoc(id)

@@ -9,11 +9,11 @@ import type { PullLine } from './lines.ts'
 
 export interface PriceBasis {
   name: string
-  /** By the parts' keys. */
+  /** The prices, by the parts' keys. */
   byPart: Map<string, number>
 }
 
-/** The list of most stores; of several the one that was set up first. */
+/** The price list that most stores use. If several are used equally often, it is the same one each time: the settings are sorted by their ids. */
 async function chooseList(territory: string): Promise<string | null> {
   const stores = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
   const settings = await forIds(
@@ -75,7 +75,7 @@ async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLin
   return { name: list.data.name, byPart }
 }
 
-/** Behind the sheet, which waits for none of it. Says nothing where it can't be told. */
+/** Reads the prices after the sheet is shown. If that fails, the sheet shows no value. */
 export async function loadPriceBasis(): Promise<void> {
   const { DOC, LINES } = page
   const basis = await priceBasis(DOC!, LINES)

@@ -1,4 +1,4 @@
-// What every write on the sheet shares: its message line, and that one is made at a time.
+// What all saves on a load's sheet share: the message line, and that only one runs at a time.
 import { tell, whileOff, type Tone } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isShowing } from '../views.ts'
@@ -6,13 +6,13 @@ import { drawControls } from './sheet.ts'
 
 export function say(words: string, tone: Tone = 'bad'): void {
   tell('sheetMsg', words, tone)
-  // Whoever has left the sheet by now takes it for done.
+  // An error is also shown in a dialog if the person has left the sheet: they would take the act for done.
   if (words && tone === 'bad' && !isShowing('sheet')) void rnSay($('sheetTitle').textContent, words)
 }
 
 let underWay: Promise<unknown> = Promise.resolve()
 
-/** Ends when nothing of a sheet is being written: until then no other load may take its place. */
+/** Resolves when nothing on the sheet is being saved. Until then no other load may be opened. */
 export const written = (): Promise<unknown> => underWay
 
 export async function writing(work: () => Promise<unknown>): Promise<void> {

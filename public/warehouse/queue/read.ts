@@ -1,4 +1,4 @@
-// The reps' load tickets, with what their reps ask of the warehouse.
+// Reads the reps' load tickets, and which of them the warehouse is asked to discard.
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page } from '../state.ts'
 
@@ -11,7 +11,7 @@ const postsOnVerify = async () => {
   return error ? null : data?.load_posts_on_verify !== false
 }
 
-/** Those of one day keep their places, whichever was written to last. */
+/** Sorted down to the id, so that loads of one day don't change places when one of them is saved. */
 export const readQueue = early(() =>
   Promise.all([
     client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
@@ -25,7 +25,7 @@ export const readQueue = early(() =>
   ]),
 )
 
-/** At the start, and after every write that changes a load's stamps or takes it away. */
+/** Called at the start, and whenever a load was signed or removed. */
 export const loadQueue = newest(
   () => readQueue(),
   async ([{ data, error }, asks, posts]) => {
@@ -38,7 +38,7 @@ export const loadQueue = newest(
   },
 )
 
-/** One of them as it stands now: several people work on a load. Answers whether that could be read. */
+/** Reads one load again, because several people may work on it. Answers whether it could be read. */
 export async function loadOne(id: string): Promise<boolean> {
   const [load, ask] = await Promise.all([
     client.from('rn_pull_queue').select('*').eq('id', id).maybeSingle(),

@@ -13,7 +13,7 @@ const isDone = ({ status }: Delivery) => status === 'signed'
 
 function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
   if (status === 'signed') return html`<span class="pill good">delivered</span>`
-  // Its boxes have left with the rep's van, or will: nobody finds them here.
+  // “with a load”: the boxes go out on the rep's van, so the driver won't find them here.
   if (pulled_at) return html`<span class="pill">pulled${rides_on && ' with a load'}</span>`
   return html`<span class="pill gold">${rides_on ? 'with a load' : 'to pull'}</span>`
 }
@@ -27,7 +27,7 @@ function deliveryRow(delivery: Delivery, within?: Markup): Markup {
     ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
 }
 
-/** Nobody brings it any more, but its boxes are on somebody's truck. */
+/** The row of a delivery that was taken back after it was pulled: its boxes may be on the driver's truck. */
 const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Markup => html`<tr>
     <td class="when">${doc_date}</td><td>${ship_to_name}<br><span class="muted">its boxes go back to the warehouse</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>

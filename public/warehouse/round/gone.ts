@@ -1,4 +1,4 @@
-// Deliveries that were taken back today: whoever has their boxes on the truck reads what becomes of them.
+// Deliveries that were taken back in the last hours. A driver who has their boxes on the truck reads here what to do with them.
 import { client } from '../../page/index.ts'
 
 export interface Gone {
@@ -7,7 +7,7 @@ export interface Gone {
   ship_to_name: string | null
   territory_id: string | null
   is_pulled: boolean
-  /** The rep brings the goods himself. */
+  /** Whether the rep brings the goods himself. */
   is_carried: boolean
 }
 
@@ -16,7 +16,7 @@ export async function readGone(): Promise<Gone[] | null> {
   return data as Gone[] | null
 }
 
-/** Why a delivery is not to be found any more; null where nobody can tell. */
+/** Why a delivery can't be found any more; null if that isn't known. */
 export async function whyGone(id: string): Promise<string | null> {
   const gone = (await readGone())?.find(one => one.id === id)
   if (!gone) return null

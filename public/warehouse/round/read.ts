@@ -1,4 +1,4 @@
-// The deliveries that wait, and those that were made.
+// Reads the driver's round: the deliveries that wait, and those that were made.
 import { lots } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'
@@ -10,7 +10,7 @@ const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, cus
   bill_to_postal_code, ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at,
   signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
 
-/** Those of one day keep their places, whichever was written to last. */
+/** Sorted down to the id, so that deliveries of one day don't change places when one of them is saved. */
 export const readRound = early(async () =>
   client
     .from('rn_delivery_queue')
@@ -20,7 +20,7 @@ export const readRound = early(async () =>
     .order('id'),
 )
 
-/** Answers whether every territory has its name. */
+/** Reads the names of territories that are not known yet. Answers whether that worked. */
 async function nameTerritories(round: Pick<Delivery, 'territory_id'>[]): Promise<boolean> {
   const unknown = new Set(
     round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])),
@@ -32,7 +32,7 @@ async function nameTerritories(round: Pick<Delivery, 'territory_id'>[]): Promise
   return answers.every(({ error }) => !error)
 }
 
-/** At the start, and after every write to a delivery. */
+/** Called at the start, and after every change to a delivery. */
 export const loadRound = newest(
   () => Promise.all([readRound(), readGone()]),
   async ([{ data, error }, gone]) => {

@@ -1,4 +1,4 @@
-// The search keeps the picker's list whole and jumps within it.
+// The search in the picker's list. It jumps from match to match, and hides no rows.
 import { typedIn } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { billOf, nameOf } from '../../parts.ts'
@@ -15,14 +15,14 @@ function matches(text: string): HTMLElement[] {
   return [...begins, ...holds]
 }
 
-/** Rows turn out higher or lower than they were taken for once they come near: it takes a few frames until they stand. */
+/** Scrolls to a row. The rows around it get their real heights only as they come into view, so this is repeated for a few frames. */
 function toTop(row: Element, frames = 8): void {
   if (!row.matches('.found')) return
   $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom
   if (frames) requestAnimationFrame(() => toTop(row, frames - 1))
 }
 
-/** Finds afresh (0), or goes on to the next match (1) or the one before (-1). */
+/** Goes to the first match (0), the next one (1) or the previous one (-1). */
 export function findInPicker(step: -1 | 0 | 1, scroll = true): void {
   $('lpBody').querySelector('.found')?.classList.remove('found')
   const text = typedIn('lpFind').toLowerCase()

@@ -1,4 +1,4 @@
-// The picker's list: a column of quantities that are the ticket's own.
+// The picker's list of parts. The quantities in it are those on the load ticket.
 import { typedIn } from '../../../page/index.ts'
 import { rnKeypad } from '../../../session/index.ts'
 import { $, draw, html, type Markup } from '../../../theme/index.ts'
@@ -11,7 +11,7 @@ import { toneTitle, vanTone } from '../usual.ts'
 import { findInPicker } from './find.ts'
 import { loadComing, loadPrevious, pickPool, type Pool, type PoolRow } from './pools.ts'
 
-/** The pool that was chosen last stays chosen, from ticket to ticket. */
+/** The chosen pool: which parts are listed. It stays the same from one ticket to the next. */
 let mode: Pool = 'previous'
 
 export const isComing = (): boolean => mode === 'coming'
@@ -23,7 +23,7 @@ function vanSpan(key: string): Markup {
   return html`<span class="${tone ?? 'muted'}" title="${toneTitle(key, tone)}">${words}</span>`
 }
 
-/** What turned up unasked goes on by a tap on its number; everything else that came is typed on the ticket. */
+/** The part number. While a load is received it is a button: it adds a part that came without being requested. */
 const partCell = (bill: string) =>
   html`${
     isReceiving()
@@ -31,7 +31,7 @@ const partCell = (bill: string) =>
       : bill
   }`
 
-/** Of two lines of one part the first one shows. What comes for a store is asked for already: what is typed here is for the van. */
+/** The ticket's quantities by part, from the part's first line. Special orders are left out while a ticket is built: the picker is for the van. */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
   for (const line of page.LROWS.filter(({ special }) => isReceiving() || !special))
@@ -58,7 +58,7 @@ const heading = (): Markup =>
     : html`<tr><th>Part</th><th>Description</th><td class="spare"></td><td class="spare"></td><th class="n">On hand</th><td class="spare"></td>
     <th class="n">Request</th><th class="case">Cases</th></tr>`
 
-/** As many rows as a filter shows; without one the search jumps about in the whole list. */
+/** How many rows a filtered list shows at most. Without a filter all rows are drawn, because the search jumps to any of them. */
 const filtered = 200
 
 function found(pool: PoolRow[]): PoolRow[] {
@@ -91,7 +91,7 @@ export function renderPicker(): void {
   draw($('lpHead'), heading())
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
   rnKeypad.claim($('lpBody'))
-  // Nine rows, whatever height they have on this device.
+  // The list is nine rows high, whatever the height of a row is on this device.
   const high = $('lpBody').firstElementChild?.getBoundingClientRect().height
   if (high) {
     $('lpBody').style.setProperty('--high', `${high - 1}px`)
@@ -100,7 +100,7 @@ export function renderPicker(): void {
   findInPicker(0, false)
 }
 
-/** Lines have come or gone on the ticket, or `only` this part's has changed: the list says so too, but for the box in use. */
+/** Copies the ticket's quantities into the picker, or `only` this part's. The box in use is left alone. */
 export function followTicket(only?: string): void {
   if ($('lPicker').hidden) return
   const onTicket = quantities()
@@ -111,7 +111,7 @@ export function followTicket(only?: string): void {
     const value = onTicket.get(keyOf(part)) ?? ''
     if (box === document.activeElement || box.value === value) continue
     box.value = value
-    // An arrow that was just pressed keeps the focus; whoever heard the press draws its cell.
+    // A row whose arrow was just pressed is left to the code that handles the press: it keeps the focus on the arrow.
     if (!isReceiving() && !one.contains(document.activeElement))
       draw(one.querySelector('.case')!, caseCellHtml({ cq: caseOf(part) }, value))
   }
@@ -125,6 +125,6 @@ export const readPool = async (): Promise<void> => {
 export async function setPickMode(wanted = mode): Promise<void> {
   mode = wanted
   await readPool()
-  // Whoever has chosen another pool since may be typing in that one.
+  // Another pool may have been chosen meanwhile, and somebody may be typing in its list.
   if (mode === wanted) renderPicker()
 }

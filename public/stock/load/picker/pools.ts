@@ -63,7 +63,7 @@ export async function loadPrevious(): Promise<void> {
   PREV = [...chosen].map(([key, { raw, qty, when, account_id, mine }]) => ({
     key,
     part_no: canonOf(raw),
-    // A driver carries those goods: a store's name would read as demand for this van.
+    // Delivery accounts get their goods from a driver. Their names are left out, because they would read as demand for this van.
     note: mine
       ? [names.get(account_id), tidy(Number(qty ?? 0)), weeksAgo(when)].filter(Boolean).join(', ')
       : 'delivery accounts only',
@@ -106,7 +106,7 @@ async function readComing(through: string) {
     ),
     client.from('rn_territory_settings').select('delivery_mode').eq('territory_id', page.TERR!.id).maybeSingle(),
   ])
-  // Where the territory has no drivers, its van brings what such stores order.
+  // Stores that a driver serves. A territory without drivers has none: its own van brings what delivery accounts order.
   const driven = new Set(
     settings.data
       .filter(({ is_delivery }) => is_delivery && territory.data?.delivery_mode === 'rep_orders')

@@ -1,4 +1,4 @@
-// A quantity typed in the picker stands on the ticket at once.
+// A quantity typed in the picker goes onto the load ticket at once.
 import { boxOf, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
@@ -40,7 +40,7 @@ function takeOff(part: string, cell: Element): void {
   paintCell(cell, { cq: caseOf(part) }, '')
 }
 
-/** `isDone` once the box is left, or by an arrow: a key may be the first of several. */
+/** `isDone`: the box was left, or an arrow pressed. Until then more digits may follow, so nothing is rounded or taken off the ticket. */
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
   if (!page.LOAD || isReceiving()) return
   const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
@@ -51,7 +51,7 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const value = whole === figure(typed) ? typed : String(whole)
   if (value !== typed)
     tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
-  // Written anew at every key, a box loses what a number begins with.
+  // Written only if it differs: written at every key, the box would lose the “0.” of a number that is being typed.
   if (box.value !== value) box.value = value
   assign(line, { request: value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
