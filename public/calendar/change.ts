@@ -1,11 +1,11 @@
-// Changes of the plan. One is over, and the plan read again, before the next begins: that looks at what has become of the calls.
+// Changes of the plan run one at a time, and each ends by reading the plan again: the next one has to see where the calls are.
 import { rnLoading } from '../theme/index.ts'
 import { numbered } from './drag/order.ts'
 import { loadAll } from './load.ts'
 import { fail, say } from './message.ts'
 import { page } from './state.ts'
 
-/** What came back of a write that asks for its rows. */
+/** The answer to a write that asks for the rows it has written. */
 export interface Answer {
   data: unknown[] | null
   error: { message: string } | null
@@ -25,7 +25,7 @@ export function inTurn<T>(act: () => Promise<T>): Promise<T> {
   return next
 }
 
-/** The bar at the top moves for as long as it takes. */
+/** Shows the loading bar at the top of the page while `work` runs. */
 export async function atWork<T>(work: () => Promise<T>): Promise<T> {
   rnLoading(true)
   try {
@@ -36,8 +36,9 @@ export async function atWork<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Writes, and reads the plan again unless the write was refused. Answers whether it holds; where it does not, it says why. `shows` looks for
- * it on the plan: the answer may have been lost, or the browser has sent it twice and the second one found nothing left to do.
+ * Runs a write, then reads the plan again unless the write was refused. Answers whether the change was made, and tells the person why not. Where no
+ * row came back, `shows` looks for the change on the plan: the answer may have been lost, or the browser has sent the write twice and the second one
+ * found nothing left to change.
  */
 export const change = (write: () => PromiseLike<Answer>, shows: () => boolean): Promise<boolean> =>
   atWork(async () => {

@@ -1,4 +1,4 @@
-// From the person who has signed in to a territory's calendar, or to that of them all.
+// Opens the calendar for the person who has signed in: one territory's, or the one of all territories.
 import {
   client,
   isForReps,
@@ -27,7 +27,7 @@ import { loadAll, readPlan } from './load.ts'
 import { loadOrg, readOrg } from './org/load.ts'
 import { page } from './state.ts'
 
-/** Whoever looks after several territories may turn to another one. */
+/** Offers people who look after several territories a way to switch between them. */
 async function offerTerritories(territories: Territory[], { role, territory_id }: Partial<Profile>): Promise<void> {
   if (rnLevel(role) !== 'distributor') return
   page.MYTERRS = await rnMyTerritories(client, territories, role, territory_id)

@@ -1,4 +1,4 @@
-// The weeks of a territory: which stores are called on which day, and what else stands on those days.
+// The Calendar page: which stores are called on which day, and the notices, notes and time off on those days.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireDrag } from './drag/cards.ts'

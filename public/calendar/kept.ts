@@ -1,16 +1,18 @@
-// What stands on the days besides the calls. It is read for a year to either side, and anew after a change of its own.
+// Loads what the days show besides calls: notices, notes and time off.
 import { isLive, type Reading } from '../data/index.ts'
 import { newest, type Load } from '../page/index.ts'
 import { rnAddDays } from '../session/index.ts'
 import { page, render } from './state.ts'
 
-/** The first and the last day that it is read for. */
+/** The first and the last day to read: a year before and after the week on the screen. */
 export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), rnAddDays(page.WEEK, 366)]
 
-/** Whoever reads more than this draws it all together, and reads it again himself where that failed. */
+/**
+ * With 'draw' it draws the page, and tries again by itself when the read has failed. Without, the caller does both, because it reads more than this.
+ */
 type LoadKept = Load<['draw'?]>
 
-/** What was known stays when it can't be read anew, and the page says so. */
+/** Makes the load for notices, notes or time off. When a read fails, the page keeps what it has and says that `what` could not be read. */
 export const keeping = <Row>(
   what: string,
   read: (draws?: 'draw') => Promise<Reading & { data: Row[] }>,

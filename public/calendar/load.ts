@@ -11,7 +11,7 @@ import { reconcile, visitsFor } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
-/** As far back as everything else on the days, and never less than what the series of today are compared with. */
+/** From a year before the week on the screen, as notices and notes are, and at least from a year ago: `reconcile` needs those calls. */
 function readCalls(territory: string) {
   const first = [yearAround()[0], rnAddDays(rnToday(), -366)].sort()[0]!
   return rnFetchAll(
@@ -20,7 +20,7 @@ function readCalls(territory: string) {
   )
 }
 
-/** The stores and their calls: what else there is to read hangs on them. */
+/** The stores and their planned calls. They come first, because most other reads ask for these stores. */
 export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))
 
 const readSettings = (stores: string[]) =>
@@ -34,13 +34,13 @@ const readLast = (stores: string[]) =>
     ),
   )
 
-/** The names of the stores that are retired, and whose calls are still on the days. */
+/** The names of retired stores that still have calls on the calendar. */
 const readRetired = (territory: string, stores: string[]) =>
   forIds(stores, some =>
     rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).in('id', some)),
   )
 
-/** Why an answer is not what stands on file just now. */
+/** Null when the backend has just given all of these answers; otherwise why not. A copy from the device doesn't count. */
 const whyNot = (answers: Reading[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
@@ -77,10 +77,12 @@ async function read() {
   return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
 }
 
-/** A whole plan is on the screen. It stays there when half of a newer one is all that can be read. */
+/** Whether the screen shows a complete plan. That one stays when only a part of a newer plan can be read. */
 let isWhole = false
 
-/** Every change of the plan ends with this; what it has to say is said afterwards. */
+/**
+ * Reads the whole plan and draws it. Every change of the plan ends with this, and says only then how it went: drawing clears a failure that was said.
+ */
 export const loadAll = newest(read, async ({ accounts, plan, last, retired, unread, noSettings }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message

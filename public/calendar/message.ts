@@ -1,4 +1,4 @@
-// The line under the grid: what has become of the last act, and what has to be known as long as it is so.
+// The message line under the grid: how the last act went, and below that whatever could not be read.
 import { tell, type Tone } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -11,16 +11,19 @@ const standing = (): string[] => [
   ...(page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : []),
 ]
 
-/** What the last act has done: until the next press it stays, also through readings that nobody asked for. A failure they may well mend. */
+/**
+ * The success of the last act. It stays until the next press or key, also when the page is drawn again by itself. A failure doesn't: what is read
+ * then may have mended it.
+ */
 let outcome: Markup | string = ''
 
-/** Says what has become of an act, after the drawing that it caused. */
+/** Says how an act went. Called after the page was drawn for it, because drawing clears a failure. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
   outcome = tone === 'ok' ? words : ''
   show(words, tone)
 }
 
-/** What a drawing says by itself, where no act has just said something. */
+/** Shows what a redraw has to say, or the success of the last act as long as that is kept. */
 export const sayDrawn = (words: Markup | string = ''): void => show(outcome || words, 'ok')
 
 function show(words: Markup | string, tone: Tone): void {
@@ -30,7 +33,7 @@ function show(words: Markup | string, tone: Tone): void {
 
 export const TAKEN = 'already has a call that day'
 
-/** A store has one call a day, also where the other one doesn't show. */
+/** An error in words for the person. The database takes one call a day for a store; the one that is there may not be on the screen. */
 export const reasonOf = ({ message }: { message: string }): string => (/duplicate key/i.test(message) ? TAKEN : message)
 
 export const fail = (error: { message: string }): void => say(`Failed: ${reasonOf(error)}`, 'bad')
@@ -42,7 +45,7 @@ export function wireMessage(): void {
   for (const press of ['pointerdown', 'keydown']) document.addEventListener(press, forget, true)
 }
 
-/** Whether the plan may be changed. It says so where it may not. */
+/** Whether the plan may be changed. Where it may not, the message line says why. */
 export function mayPlan(): boolean {
   if (page.UNREAD) say('')
   return !page.UNREAD

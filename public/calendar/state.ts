@@ -1,4 +1,4 @@
-// What the Calendar page knows: one territory's plan, or what stands on the calendars of them all.
+// What the Calendar page knows: one territory's plan, or the notices and time off of all territories.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnToday, type ManagerGroup, type Notice as NoticeRow, type Profile, type Territory } from '../session/index.ts'
@@ -17,38 +17,38 @@ type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territor
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  /** The territory that is planned; none on the organisation's calendar. */
+  /** The territory that is planned; null on the calendar of all territories. */
   TERR: null as Territory | null,
-  /** Every territory at once. Known before any read goes out. */
+  /** Whether this is the calendar of all territories. Known before anything is read. */
   ORG: false,
   /** The territories that this login looks after. */
   MYTERRS: [] as Territory[],
 
   /** The territory's stores, by name. Retired ones are off the route. */
   ACCTS: [] as Account[],
-  /** The names of those whose earlier calls are still on the days. */
+  /** The names of retired stores that still have calls on the calendar, by id. */
   RETIRED: new Map<string, string>(),
   SETTINGS: new Map<string, Settings>(),
-  /** They could not be read: nobody knows how often a store is called that is not among them. */
+  /** The settings could not be read: a store that is missing there may have a call frequency all the same. */
   SETTINGS_UNREAD: false,
   LASTVISIT: new Map<string, string | null>(),
-  /** Of any status, from a year ago on. */
+  /** Planned calls of any status, from a year ago on. */
   CALLS: [] as Call[],
-  /** Why the plan is not known as a whole. Nothing on it may be changed then: `mayPlan`. */
+  /** Why the plan could not be read as a whole. Until it can, nothing on it may be changed (`mayPlan`). */
   UNREAD: null as string | null,
-  /** Why nobody can say when the stores were last called. */
+  /** Why it could not be read when the stores were last called. */
   VISITS_UNREAD: null as string | null,
 
   NOTES: [] as Note[],
   TIMEOFF: [] as TimeOff[],
   EVENTS: [] as Notice[],
-  /** What of this could not be read anew, and why. What was known before still stands there. */
+  /** What could not be read, in words ("the notes"), with the reason. The page keeps what it read of that before. */
   MISSING: new Map<string, string>(),
 
   ORG_TERRS: [] as Territory[],
   ORG_PEOPLE: new Map<string, Person>(),
   ORG_GROUPS: [] as ManagerGroup[],
-  /** The territories that a sales manager oversees, however many more there are to see. */
+  /** The territories that a sales manager oversees. `ORG_TERRS` may hold more. */
   ORG_OWN: [] as string[],
 
   /** Incentives paid, by store and week ending (`placeOf`), for the weeks that `SPIFFWEEKS` names. */
@@ -56,7 +56,7 @@ export const page = {
   SPIFFWEEKS: '',
 
   SPAN: spanOf(device.read('rnSpan')),
-  /** Changed by `focusOn` alone. */
+  /** Set by `focusOn` only, which sets `WEEK` along with it. */
   FOCUS: rnToday(),
   WEEK: sundayOf(rnToday()),
   SHOW_WEEKEND: device.read('rnWeekend') === '1',
@@ -64,7 +64,7 @@ export const page = {
   SEL: null as string | null,
 
   POOL_SORT: device.read('rnPoolSort') === 'az' ? 'az' : 'last',
-  /** The pool lists the stores that were taken out of it. */
+  /** Whether the pool lists the stores that were hidden from it, instead of the others. */
   SHOW_HIDDEN: false,
 
   /** Days are being picked, so that their calls can be moved. */
@@ -72,12 +72,12 @@ export const page = {
   PICKED: new Set<string>(),
 }
 
-/** `view`: anything that the page draws from. `drawn`: days and cards stand anew, without what was bound to them. */
+/** `view`: something has changed that the page draws. `drawn`: the days and their cards are new elements. */
 export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 
 let inHand: Promise<void> | null = null
 
-/** A card is in somebody's hand: until it is let go, by the answer, nothing is drawn away from under it. */
+/** Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. The answer ends that. */
 export function takeInHand(): () => void {
   let done = () => {}
   inHand = new Promise(resolve => {
@@ -89,7 +89,7 @@ export function takeInHand(): () => void {
   }
 }
 
-/** Draws the page from memory, at once. */
+/** Draws the page from what it knows: at once, or after a press that is under way (`takeInHand`). */
 export const render = (): Promise<void> => (inHand ? inHand.then(render) : changed('view'))
 
 export function focusOn(day: string): void {
@@ -99,7 +99,7 @@ export function focusOn(day: string): void {
 
 export const accountWith = (id: string): Account | undefined => page.ACCTS.find(account => account.id === id)
 
-/** Earlier calls stay behind when a store moves to another territory. */
+/** A store's name. A store that has moved to another territory leaves its earlier calls here, and reads "(gone)". */
 export const nameOf = (id: string): string => accountWith(id)?.name ?? page.RETIRED.get(id) ?? '(gone)'
 
 /** Weeks between two calls; 0 without a frequency. */

@@ -22,7 +22,7 @@ export const fromTo = (first: string, last: string): string =>
 /** "Monday 9/28" */
 export const dated = (day: string): string => `${weekdayOf(day)} ${shortDay(day)}`
 
-/** Weeks are told apart by the day that closes them: a call of last Friday is last week's on Monday already. */
+/** "called Fri 9/25 · last week". Weeks are payout weeks (`rnPayWeek`): on Monday, last Friday's call is last week's already. */
 export function calledLabel(last: string | null | undefined, today = rnToday()): string {
   if (!last) return 'never called'
   const weeks = Math.round(daysFrom(rnPayWeek(last), rnPayWeek(today)) / 7)

@@ -1,4 +1,4 @@
-// What the page is for whoever comes in.
+// Opens the catalogue for the person who has signed in.
 import { rnIsAdmin, rnLevel, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { loadAll } from './load.ts'
@@ -13,7 +13,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   await loadAll()
 }
 
-/** Whoever looks after several territories finds their stock on the home page. */
+/** Where the link to the stock leads. People who look after several territories have all of their stock on the home page. */
 function stockAddress(territory: string | null | undefined, role: string | null | undefined): string {
   if (territory) return `stock.html?t=${encodeURIComponent(territory)}`
   return rnLevel(role) === 'distributor' ? 'app.html?v=orginv' : 'stock.html'

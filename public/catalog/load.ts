@@ -1,4 +1,4 @@
-// What the page reads: the list stands at once, the prices fill in behind it.
+// Reads what the page shows: lists and products first, then the prices, which take longer.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { rnSay } from '../theme/index.ts'
@@ -15,7 +15,7 @@ const readLists = () =>
 export const readCatalogue = newest(readLists, async ([lists, products]) => {
   const error = lists.error ?? products.error
   page.UNREAD = error ? error.message : isLive(lists) && isLive(products) ? null : NO_SIGNAL
-  // The device's copy may be older than what the page has, which was perhaps made here.
+  // The device's copy is only taken while the page has nothing: it may lack what was just made here.
   if (lists.data && (isLive(lists) || !page.LISTS.length)) page.LISTS = lists.data
   if (!products.error && (isLive(products) || !page.PRODUCTS.length)) page.PRODUCTS = products.data
   page.SEL = page.PRODUCTS.find(({ id }) => id === page.SEL?.id) ?? page.SEL
@@ -40,7 +40,10 @@ export async function loadAll(): Promise<void> {
   void readPrices()
 }
 
-/** New names are compared with those on file, so whatever is made waits for all of them, fresh. */
+/**
+ * Whether the whole catalogue was read, and not from the device's copy. A new product or list needs that, because its name is compared with all
+ * others.
+ */
 export async function isWhole(): Promise<boolean> {
   if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) void rnSay('The catalogue could not be read', `${page.UNREAD}\n\nTry again in a moment.`)

@@ -14,7 +14,7 @@ export const BASELINE_FROM = '1900-01-01'
 
 type Prices = Price[] | undefined
 
-/** A product's rows on one list, the earliest first. */
+/** Earliest first. */
 export const rowsFor = (prices: Prices, list: string): Price[] =>
   (prices ?? [])
     .filter(row => row.price_list_id === list)
@@ -26,7 +26,7 @@ export const currentRow = (prices: Prices, list: string, today: string): Price |
 export const priceFor = (prices: Prices, list: string, today: string): number | null =>
   currentRow(prices, list, today)?.price ?? null
 
-/** A row that is there already gives way to its newer state. */
+/** Adds price rows to their products. A row that is there already is replaced. */
 export function addRows(prices: Map<string, Price[]>, rows: Price[]): void {
   for (const row of rows) {
     const others = (prices.get(row.product_id) ?? []).filter(({ id }) => id !== row.id)
@@ -44,7 +44,9 @@ export const inBox = (price: number | null): string => (price === null ? '' : ce
 /** The price, and what it pays advisors and technicians. */
 export type NewPrice = [price: number | null, advisor: number | null, technician: number | null]
 
-/** How a product comes onto a list on that day; with nothing typed it does not, or no longer. */
+/**
+ * A product's price on a list from a day on, for `saveRows`. Where nothing was typed there is to be none, and a row of an earlier try is taken off.
+ */
 export const newPrice = (
   price_list_id: string,
   { id: product_id, distributor_id }: Pick<Row<'rn_products'>, 'id' | 'distributor_id'>,

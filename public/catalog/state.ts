@@ -19,23 +19,24 @@ export const page = {
   UNREAD: 'Nothing was read yet' as string | null,
   /** Each product's prices on every list, of every date. */
   MEMBERSHIP: new Map<string, Price[]>(),
-  /** The prices come seconds after the list, or not at all. */
+  /** How the reading of the prices has gone: they come seconds after the list, or fail. */
   PRICES: 'loading' as 'loading' | 'read' | { failed: string },
   /** The day that decides which prices are in force. */
   TODAY: rnToday(),
   /** The product that the detail shows, or is about to. */
   SEL: null as Product | null,
-  /** The product whose contents stand in the form; empty while they are being read. */
+  /** The product whose kit contents the form shows; empty while they are being read. */
   FORM_OF: '',
   /** That product's kit rows on file; null when they could not be read. */
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
-  /** What it held at each save since that has not come to a good end: any of that may be on file, too. */
+  /** What the form held at each save since then that has failed or is under way: any of that may be on file, too. */
   DETAIL_SENT: [] as Typed[],
   SAVING: null as Promise<boolean> | null,
+  /** Enter was pressed in the form, and the next product is being opened (`detail/walk.ts`). */
   WALKING: false,
 }
 
-/** `shown`: the detail is another product's. `saved`: the product that it shows was written. */
+/** `shown`: the form shows another product. `saved`: the product in the form was saved. */
 export const { changed, whenChanged } = changes<'lists' | 'products' | 'prices' | 'shown' | 'saved'>()

@@ -1,4 +1,4 @@
-// Which file is read, with its prices or without, and from which day these count.
+// What the person chooses: the file, whether its prices are read, and from which day they count.
 import { boxOf, takesFiles } from '../page/index.ts'
 import { loadXlsx, rnToday } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
@@ -7,7 +7,7 @@ import { showImpossible } from './preview/preview.ts'
 
 const isTooEarly = () => boxOf('from').validity.rangeUnderflow
 
-/** The date counts only with prices. */
+/** Shows the date only where prices are read, and sets it to today if it is missing or too early. */
 function syncFrom(): void {
   const withPricing = boxOf('pricing').checked
   $('fromRow').hidden = !withPricing
@@ -16,7 +16,7 @@ function syncFrom(): void {
 
 export function wireChoices(): void {
   syncFrom()
-  // A failure is told when a file comes that needs it.
+  // Fetches the spreadsheet library ahead of the first file. If that fails, the reading of the file says so.
   loadXlsx().catch(() => {})
   takesFiles($('drop'), boxOf('file'), ([file]) => handleFile(file!))
   boxOf('pricing').addEventListener('change', () => {

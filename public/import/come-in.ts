@@ -1,4 +1,4 @@
-// What the page is for whoever comes in: everybody may look, admins import.
+// Opens the page for the person who has signed in: everybody may look, admins import.
 import { rnIsAdmin, rnNav, rnRoleLabel, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 

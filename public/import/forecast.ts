@@ -22,7 +22,7 @@ export interface PricePlan {
   unchanged: number
   /** Parts that have a price now and none from then on, each with its list. */
   ended: string[]
-  /** Parts on which nobody earns any more what they earn now. */
+  /** Parts that lose a spiff or an incentive that they have now, each with its list. */
   unpaid: string[]
 }
 
@@ -37,7 +37,7 @@ export function eqNum(a: Amount, b: Amount): boolean {
 
 type Standing = Record<keyof Member, number | null>
 
-/** A member as it will stand: what the workbook doesn't say, or nobody can read, stays what it is. */
+/** A product's price and spiffs on a list after the import. What the workbook doesn't say, or nobody can read, stays as it is. */
 export const standing = ({ advi, tech, price }: Member, inForce: InForce | undefined): Standing => ({
   advi: advi === undefined ? (inForce?.advisor_spiff ?? null) : advi,
   tech: tech === undefined ? (inForce?.tech_spiff ?? null) : tech,
@@ -57,7 +57,10 @@ export function inForceBy(
   return (list, product) => (list && product ? byKey.get(keyOf(list, product)) : undefined)
 }
 
-/** Products by part number and by short number. A part number owns its spelling, and the first of several products a short one. */
+/**
+ * Product ids by part number and by short number. A part number goes before a short one; of several products with the same short one, the first
+ * counts.
+ */
 export function bySpelling(products: (Spelled & { id: string })[]): Map<string, string> {
   const ids = new Map(products.map(({ part_no, id }) => [part_no, id]))
   for (const { part_short, id } of products) {
@@ -80,7 +83,7 @@ export function forecast(
     for (const [part, member] of members) {
       const price = inForce(listIds.get(name), productIds.get(part))
       plan[!price ? 'brandNew' : isUnchanged(standing(member, price), price) ? 'unchanged' : 'changed'] += 1
-      // What the corporate tab says of a part goes over its price on the list, also a blank beside an incentive.
+      // The corporate tab's price replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
       const next = isCorporate ? oem.price : member.price

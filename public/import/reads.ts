@@ -35,7 +35,7 @@ export const readContents = (distributor: string) =>
 
 const prices = 'price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive'
 
-/** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
+/** The prices in force on a day: of each product on each list, the latest one that has begun. */
 export async function readInForce(day: string) {
   const begun = () =>
     client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')

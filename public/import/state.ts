@@ -14,9 +14,9 @@ export const page = {
   TAB_FILE: '',
   /** Unticked tabs, as the workbook spells them. */
   TAB_OFF: new Set<string>(),
-  /** What new part numbers are that are on file with other zeros: a part there, or themselves. */
+  /** What somebody has chosen for new part numbers that resemble one on file (`preview/twins.ts`): that part, or a part of its own. */
   MEANT: new Map<string, string>(),
-  /** The stores are billed from now on for parts that the tab of corporate prices lacks. */
+  /** Parts that the tab of corporate prices lacks are no longer the manufacturer's: stores are billed for them from now on. */
   UNTAGS: false,
   TABS: [] as Tab[],
   LISTS_ON_FILE: [] as string[],

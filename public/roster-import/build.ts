@@ -1,4 +1,4 @@
-// From the workbook in hand to what would happen, anew with every choice that changes it.
+// Works out what the chosen workbook would do to the accounts' people, and does so again after every choice that changes it.
 import { boxOf } from '../page/index.ts'
 import { device, parsed } from '../theme/index.ts'
 import { dealersOf, type Choices } from './dealers/match.ts'
@@ -19,7 +19,7 @@ export function choose(dealer: string, account: string): void {
   build()
 }
 
-/** Nothing is offered on the strength of accounts that could not be read. */
+/** Starts over from the workbook, if the territory's accounts are read: nothing is offered without them. */
 export function build(): void {
   if (!page.BOOK || !page.TERR) return
   page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear())

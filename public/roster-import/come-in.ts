@@ -1,4 +1,4 @@
-// From the person who has signed in to the territories whose people they keep.
+// Opens the page for the person who has signed in, with the territories whose people they keep.
 import { boxOf, client, noAccess, startLater, tell } from '../page/index.ts'
 import { rnCanWork, rnMyTerritories, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'

@@ -13,7 +13,7 @@ import { wireSaid } from './workbook/said.ts'
 
 function wireChoices(): void {
   takesFiles($('drop'), boxOf('file'), ([file]) => readFile(file!))
-  // A failure is told when a file comes that needs it.
+  // Fetches the spreadsheet library ahead of the first file. If that fails, the reading of the file says so.
   loadXlsx().catch(() => {})
   $('since').addEventListener('change', build)
   $('kind').addEventListener('change', () => {

@@ -1,4 +1,4 @@
-// A territory's accounts and their people.
+// Reads a territory's accounts and their people.
 import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
 import { $, rnLoading } from '../theme/index.ts'
@@ -11,10 +11,10 @@ interface Read {
   roster: Person[]
 }
 
-/** A copy from this device tells nobody who is on file. */
+/** Why an answer can't be used; null when it can. A copy from this device doesn't tell who is on file now. */
 const unread = (answer: Reading) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
-/** With the retired ones: what their people earned is still paid. */
+/** Reads the accounts and their people. Retired accounts are among them: what their people have earned is still paid. */
 export async function readTerritory(territory: string): Promise<Read | { why: string }> {
   rnLoading(true)
   const [accounts, people] = await Promise.all([
@@ -42,7 +42,7 @@ export function take({ accounts, roster }: Read): void {
   build()
 }
 
-/** What stands on the screen belongs to the territory before, and goes before this one is read. */
+/** Reads another territory. What the screen shows belongs to the one before, and goes first. */
 export const loadTerritory = newest(
   (territory: string) => {
     page.TERR = null

@@ -1,4 +1,4 @@
-// Who was paid, told by the payments and by what the bank knows of the people.
+// Finds who was paid, by the bank's payments, and adds what the bank knows of these people.
 import { writtenIn, type Cell } from '../session/index.ts'
 import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './workbook/cells.ts'
@@ -36,12 +36,12 @@ export interface Gathered {
   inContacts: number
   /** Payments with a number that looks like a social security number where the payout account goes. */
   ssns: number
-  /** Payments with something there that is no account, by who was paid. */
+  /** The names on payments with anything else there that can't be a payout account. */
   others: string[]
-  /** To whom payments went that have come back. */
+  /** The names on payments that have come back. */
   returned: string[]
   undated: number
-  /** Dates that can't be read, by the person. */
+  /** Dates that can't be read, each with the person's name. */
   unread: string[]
 }
 
@@ -58,7 +58,7 @@ const nowhere: Address = { address: null, city: null, state: null, postal_code: 
 
 type AccountOf = (line: Line) => string | null
 
-/** Typed as a number an account loses the zeros before it: another row may have it whole. */
+/** Finds the payout account on a line. An account that was typed as a number has lost its leading zeros, but another line may have it whole. */
 function accountsIn(tabs: Tab[]): AccountOf {
   const written: AccountOf = ({ acct }) => {
     const payout = payoutOf(acct)
@@ -81,20 +81,23 @@ const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
   tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
 
-/** 0 for no amount. */
+/** Whether an amount is above zero (1) or below it (-1); 0 without an amount. */
 function signOf({ amount }: Line): number {
   const written = tidy(amount)
   if (!/[1-9]/.test(written)) return 0
   return /^\W*[-−(]\W*\d/.test(written) ? -1 : 1
 }
 
-/** What the bank pays out may all be below zero. What has come back stands there the other way, perhaps on a tab of its own. */
+/**
+ * Tells the payments that have come back: their amounts are above zero where most are below it, or the other way round. All tabs are looked at
+ * together, because returned payments may have one of their own.
+ */
 function returnsAmong(lines: Line[]): (line: Line) => boolean {
   const paidOut = Math.sign(lines.reduce((sum, line) => sum + signOf(line), 0)) || 1
   return line => signOf(line) === -paidOut
 }
 
-/** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
+/** Finds a person on the contact tabs, by the payout account or else by the name. A name that is there twice finds nobody. */
 function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {
   const byAccount = new Map<string, Line>()
   const byName = new Map<string, Line | undefined>()

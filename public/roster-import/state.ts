@@ -13,16 +13,16 @@ export const page = {
   TERR: null as string | null,
   ACCTS: [] as Account[],
   ROSTER: [] as Person[],
-  /** Kept, so that another date or territory reads no file. */
+  /** The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. */
   BOOK: null as { file: string; tabs: Tab[] } | null,
   PAID: null as Gathered | null,
   DEALERS: [] as Dealer[],
-  /** The rep's answers for this territory, which outlast the page. */
+  /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */
   MAP: {} as Choices,
   /** The rep's ticks and kinds, which every new plan takes over. */
   KEEP: new Map() as Kept,
   PLAN: [] as Entry[],
 }
 
-/** `paid`: other people come into question; `plan`: something else would happen to them. */
+/** `paid`: the list of people who were paid is another one. `plan`: something else would happen to them. */
 export const { changed, whenChanged } = changes<'paid' | 'plan'>()

@@ -32,7 +32,7 @@ const headOf = (rows: Rows) => rows.findIndex((_, i) => /^equipment$/i.test(cell
 export const isEquipmentBook = ({ SheetNames, Sheets }: WorkBook): boolean =>
   SheetNames.some(isIndex) && SheetNames.some(tab => !isIndex(tab) && headOf(rowsOf(Sheets[tab]!)) > 0)
 
-/** A day as a sheet counts them. Far from any machine it is some other figure. */
+/** The date behind a spreadsheet's count of days; null for a figure that is too far from any machine's to be one. */
 export function fromSerialDate(days: Cell | undefined): string | null {
   if (typeof days !== 'number') return null
   const date = new Date((days - 25_569) * 86_400_000)
@@ -40,7 +40,7 @@ export function fromSerialDate(days: Cell | undefined): string | null {
   return year >= 1990 && year <= 2100 ? date.toISOString().slice(0, 10) : null
 }
 
-/** What somebody typed for a date, and the sheet kept as text. */
+/** Whether a text is a date such as 3/14/26, which the spreadsheet didn't take for one. */
 const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
 
 /** "(2) 937" is two machines, and the cost on that line is the pair's. */

@@ -1,4 +1,5 @@
-// What one dropped file holds. Runs beside the page, which goes on answering meanwhile: everything here is told what it must know.
+// Reads one dropped file. This runs on a thread of its own, beside the page, which stays usable: what it has to know of the catalogue comes as
+// `Known`.
 import {
   dressed,
   exactPart,
@@ -27,12 +28,13 @@ export interface Known {
 
 /** One store's card. */
 export interface CardReading {
-  /** The tab of a chain's workbook that it stands on. */
+  /** The store's own tab, in a workbook that a chain keeps for several stores; null in any other. */
   store: string | null
-  /** What it calls the account. */
+  /** The store's name, as the workbook has it. */
   name: string
   age: Age
   card: Card
+  /** Whether the workbook has a "Set Up Sheet", and an "Info Sheet". */
   su: boolean
   info: boolean
   spiff: ReturnType<typeof peopleAndAge>['spiff']
@@ -81,7 +83,7 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
   }
 }
 
-/** What the page says to this thread, and what it answers. */
+/** What the page sends to this thread, and what it gets back. */
 export type Asked = { known: Known } | { file: File }
 export type Told = { says: string } | { reading: FileReading }
 
@@ -91,7 +93,7 @@ export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
   rnSetWeekEnd(weekEndsOn)
   const layers = partLayers(products)
   const keys = new Map<string, string>()
-  // Each cell of a grid asks.
+  // Every cell of a grid asks for a key, so known ones are kept.
   const keyOf = (part: string) => {
     const known = keys.get(part)
     if (known !== undefined) return known

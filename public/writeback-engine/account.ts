@@ -1,4 +1,4 @@
-// Whose workbook this is.
+// Finds the store that a workbook belongs to.
 import { custKey } from '../session/index.ts'
 import { isTemplateText } from '../workbook-reader/runsheet/card.ts'
 import { stemOf, yearOf } from '../workbook-reader/runsheet/says.ts'
@@ -14,7 +14,7 @@ interface Identity {
   no: string
   /** What the file is called, without its year. */
   stem: string
-  /** That year; null without one. */
+  /** The year in the file's name; null without one. */
   year: number | null
 }
 
@@ -36,7 +36,9 @@ export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
 
 const norm = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** By name, then by number, then by the file's name. Of several stores under one name the number tells which it is. */
+/**
+ * The workbook's store: by its name, then by its number, then by the file's name. Of several stores with the same name, the number tells which it is.
+ */
 export function accountOf(
   { name, no, stem }: Identity,
   accts: Account[],

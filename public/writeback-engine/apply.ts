@@ -15,11 +15,11 @@ interface Extras {
 
 interface Applied {
   bytes: Uint8Array<ArrayBuffer>
-  /** Fill cells that stayed formulas because others live on them. */
+  /** Fill cells that keep their formulas, because other cells need these. */
   keptFormulas: string[]
 }
 
-/** The sheet with one of its rows edited. `missing` is said where there is none. */
+/** The sheet with one of its rows edited. `missing` is the error where there is no such row. */
 function editRow(sheet: string, row: number, missing: string, edit: (text: string) => string): string {
   const span = rowSpan(sheet, row)
   if (!span || span.empty) throw new Error(missing)
@@ -30,10 +30,10 @@ type Figure = [column: number, value: number | null]
 
 interface Figures {
   row: number
-  /** What the row is called where there is none. */
+  /** What the error calls the row, where it is missing. */
   what: string
   figures: [reference: string, value: number][]
-  /** A fill is the sheet's own answer where a formula has to stay; a count has no other place. */
+  /** Whether a cell may keep a formula that others need. Then the sheet works out a fill by itself, but a count would be lost. */
   mayKeep: boolean
 }
 

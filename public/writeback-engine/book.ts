@@ -10,7 +10,7 @@ export type CellValue = CellObject['v'] | null
  */
 export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
 
-/** All that is read of a workbook; it may have dozens of others. */
+/** The only sheets that are read. A workbook may have dozens of others. */
 export const cardSheets = ['Runsheet', 'Set Up Sheet', 'Info Sheet']
 
 export const cellAt = (sheet: WorkSheet | undefined, row: number, column: number): CellObject | undefined =>

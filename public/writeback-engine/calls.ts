@@ -1,4 +1,4 @@
-// The calls that a card holds, as they are compared with others, and the rows that wait for more.
+// Reads the calls that a card, a store's workbook, holds, so that others can be compared with them, and finds the rows that are free for more.
 import { rnVisitDateCheck } from '../session/index.ts'
 import type { GridCall } from '../workbook-reader/runsheet/grid.ts'
 import { cellAt, figure, isTyped, lastRowOf, type WorkSheet } from './book.ts'
@@ -15,7 +15,7 @@ export interface Call {
   we: string
   /** As the card shows it. */
   label: string
-  /** Where its date can't be read: whether it may be this one. */
+  /** For a call whose date can't be read: whether it may be this visit. */
   mayBe?: (visit: Dated) => boolean
 }
 
@@ -27,17 +27,17 @@ const keyOf = (week: string, date: string) => {
 /** A call is a date and the week that it is booked under. */
 export const callKey = ({ visit_date, week_ending }: Dated): string => keyOf(week_ending || visit_date, visit_date)
 
-/** The key under which a card holds a call: whoever wrote it down may have left its week out. */
+/** The key under which a card holds a call, if it does: the week may have been left out there. */
 export const keyOnCard = (existing: Set<string>, call: Dated): string | undefined =>
   [callKey(call), keyOf('', call.visit_date)].find(key => existing.has(key))
 
-/** In January people still write last year. Calls may be booked ahead, so that no day is too late. */
+/** The call with its year put right: in January people still write last year's. Calls may be booked ahead, so the check accepts any later day. */
 export function settled(call: GridCall): GridCall {
   const verdict = rnVisitDateCheck(call.date, call.week, '2064-12-31')
   return verdict ? { ...call, date: verdict.date, week: verdict.week_ending } : call
 }
 
-/** Somebody's own figures, in either row of a call. */
+/** Whether somebody has typed figures into either row of a call. */
 export const isWrittenOn = (sheet: WorkSheet, row: number, { headers }: Pick<Grid, 'headers'>): boolean =>
   headers.some(({ col }) =>
     [row, row + 1].some(each => {
@@ -46,7 +46,7 @@ export const isWrittenOn = (sheet: WorkSheet, row: number, { headers }: Pick<Gri
     }),
   )
 
-/** Of a call whose date can't be read its week or its neighbours tell when it was. */
+/** Notes a card's calls on its grid. Where a date can't be read, the week or the calls before and after tell when it was. */
 export function takeCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void {
   const dayOf = ({ date, week }: GridCall) => date ?? week ?? ''
   for (const [i, { row, fills, date, week, unread }] of calls.entries()) {
@@ -59,7 +59,7 @@ export function takeCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
       continue
     }
     const before = calls.slice(0, i).map(dayOf).findLast(Boolean) ?? ''
-    // What somebody typed further down than the next call would go is none yet.
+    // Below the next free row, what somebody has typed is no call yet.
     const after = calls.slice(i).map(dayOf).find(Boolean) ?? (row < grid.free[0]! ? '9999' : '')
     if (!(week ? unread || isWrittenOn(sheet, row, grid) : after)) continue
     grid.calls.push({
@@ -72,7 +72,7 @@ export function takeCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
   }
 }
 
-/** The pairs of rows below the calls that wait for one. In the template the lower one has sums that wait for the counts above. */
+/** The rows below the calls that are free for one, each with the row beneath it. In the template, that one has formulas that wait for the counts. */
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   const { headers, slots, heads, dates, lastRow } = grid
   const last = lastRowOf(sheet)
@@ -86,7 +86,10 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
     !Object.values(dates).some(column => isTyped(cellAt(sheet, row, column))) &&
     !isWrittenOn(sheet, row, grid) &&
     (isTemplate ? isSummed(row) : !columns.some(col => formulaAt(row, col) || formulaAt(row + 1, col)))
-  /** Below the calls stand averages. A week may be reckoned, too. */
+  /**
+   * Whether the averages below the calls begin here: they have a formula in the column of weeks. A week may be a formula, too, but its answer is a
+   * day.
+   */
   const isOver = (row: number) => {
     const { f, v } = cellAt(sheet, row, dates.week) ?? {}
     return row >= last || (!!f && v !== '' && !(Number(v) > 20_000))

@@ -1,4 +1,4 @@
-// Every decision about one workbook: whose it is, what it lacks, and whether it holds that once it is written.
+// Brings one workbook up to date: finds its store, decides what it lacks, writes that, and checks that it is there.
 import { assign } from '../theme/index.ts'
 import { tabName } from '../workbook-reader/runsheet/cells.ts'
 import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/says.ts'
@@ -32,7 +32,7 @@ export interface Written {
   adds: number
   held: number
   filled: number
-  /** The card needs nothing more. */
+  /** False where the card was left alone, for a reason that `lines` tell. */
   ok: boolean
 }
 
@@ -70,7 +70,7 @@ export async function writeCard(
   const grid = readGrid(book)
   if (!grid) return leave('no Runsheet sheet -- left alone')
   if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates stand -- left alone")
-  // Its serials mean other days.
+  // Such a workbook stores its dates as other numbers than those that are written here.
   if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
 
   const own = visits.filter(({ account_id }) => account_id === account.id)

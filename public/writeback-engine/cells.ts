@@ -1,4 +1,4 @@
-// Rows, cells and columns of a sheet, edited in its text: every sign outside of them stays as it was.
+// Rows, cells and columns of a sheet, edited in its text: every character outside of them stays as it was.
 import { placeOf } from './places.ts'
 
 const xmlEsc = (text: string) =>
@@ -10,7 +10,7 @@ export const attribute = (tag: string, name: string): string | undefined =>
 interface RowSpan {
   start: number
   end: number
-  /** It closes itself. */
+  /** Whether the row has no cells: `<row … />`. */
   empty: boolean
 }
 
@@ -35,7 +35,7 @@ interface Cell {
   start: number
   end: number
   reference: string
-  /** With its name, as it goes over. */
+  /** The whole attribute, ready for a new cell: ` s="3"`. Empty without one. */
   style: string
   content: string
 }
@@ -45,7 +45,7 @@ function cellsOf(row: string): Cell[] {
     row.matchAll(/<c(\s[^>]*?)?(?:\/>|>(.*?)<\/c>)/gs),
     ({ index, 0: whole, 1: tag = '', 2: content }) => {
       const reference = attribute(tag, 'r')
-      // Some programs leave it to the order. A cell that says it would then stand beside its twin.
+      // Some programs leave out where a cell is, and go by the order. A new cell that says so would then be a second one in its place.
       if (!reference) throw new Error('its cells do not say where they stand')
       const style = /^\d+$/.exec(attribute(tag, 's') ?? '')?.[0]
       return {
@@ -59,7 +59,7 @@ function cellsOf(row: string): Cell[] {
   )
 }
 
-/** The cell takes the place of the one that stood there, or its own among the others: they have to keep the order of their columns. */
+/** Puts a cell into a row: in the place of the old one, or else where its column comes, because cells have to be in the order of their columns. */
 function put(row: string, reference: string, make: (old?: Cell) => string): string {
   const cells = cellsOf(row)
   const old = cells.find(cell => cell.reference === reference)
@@ -68,7 +68,7 @@ function put(row: string, reference: string, make: (old?: Cell) => string): stri
   return row.slice(0, start) + make(old) + row.slice(old?.end ?? start)
 }
 
-/** Other cells live on the formula in this one. */
+/** Whether this cell holds a formula that other cells share. */
 const isMaster = ({ content }: Cell) => /<f\s[^>]*\bref\s*=/.test(content)
 
 export function setNumber(row: string, reference: string, value: number): { row: string; kept: boolean } {
@@ -80,7 +80,7 @@ export function setNumber(row: string, reference: string, value: number): { row:
   }
 }
 
-/** As a spreadsheet itself would take it for a number, without losing a digit. */
+/** Whether a spreadsheet would take this text for a number, and keep all its digits. */
 const isNumber = (text: string) => /^[1-9]\d{0,14}$/.test(text)
 
 export const setPart = (row: string, reference: string, part: string): string =>
@@ -92,7 +92,7 @@ export const setPart = (row: string, reference: string, part: string): string =>
         old => `<c r="${reference}"${old?.style ?? ''} t="inlineStr"><is><t>${xmlEsc(part)}</t></is></c>`,
       )
 
-/** A formula's new answer, for those who look before anything has calculated. */
+/** Writes the new answer of a formula, for programs that show a workbook without calculating it. */
 export function setCached(row: string, reference: string, text: string): string {
   if (!cellsOf(row).some(cell => cell.reference === reference)) return row
   return put(row, reference, old => {
@@ -101,7 +101,7 @@ export function setCached(row: string, reference: string, text: string): string 
   })
 }
 
-/** One element may hide many columns: those beside this one stay hidden. */
+/** Shows a column again. One element may hide several, and the others stay hidden. */
 export const unhideCol = (sheet: string, column: number): string =>
   sheet.replace(/<col\s[^>]*\/>/g, element => {
     const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]

@@ -1,4 +1,4 @@
-// Which calls a card still lacks, and where they go.
+// Decides which calls a card, a store's workbook, still lacks, and where they go.
 import type { WorkBook } from './book.ts'
 import { colMap, type KeyOf } from './columns.ts'
 import { keyOnCard, type Call } from './calls.ts'
@@ -15,20 +15,21 @@ export interface Rules {
 export interface Decision extends Plan {
   /** Calls of years that have a card of their own. */
   elsewhere: Visit[]
+  /** Calls that are not written, because the card has one that may be the same (`near`). */
   held: { v: Visit; beside: Call }[]
   /** What would go onto rows that a filter hides. */
   hidden: PlannedRow[]
   /** Columns that waited for a part and get one. */
   added: NewColumn[]
-  /** No column waits any more. */
+  /** No column is left for another new part. */
   isFull: boolean
 }
 
 const yearOf = ({ visit_date }: Visit) => Number(visit_date.slice(0, 4))
 
 /**
- * Which years' calls belong on a card: around New Year there are two. Its name says it, else its first row; one that went on into another year
- * goes on. Null where nobody can tell.
+ * Which years' calls belong on a card: around New Year a store has two cards. The file's name tells the year, or else the first call on the card. A
+ * card that has gone on into another year takes later calls, too. Null where nobody can tell.
  */
 export function yearsOf(
   named: number | null,
@@ -38,13 +39,13 @@ export function yearsOf(
 ): ((year: number) => boolean) | null {
   const [first, last] = [calls[0], calls.at(-1)]
   const years = new Set(visits.map(yearOf))
-  // A new one may wait for this year's first call.
+  // A card without calls is for the year in its name. Without that it may be a new one, if all calls are of this year.
   if (!first || !last)
     return named === null && visits.some(v => yearOf(v) !== thisYear) ? null : year => year === (named ?? year)
-  // The first week of a year may hold a call of the last one.
+  // The week tells the year: the first one of a year may have a call of the last year.
   const begun = Number((first.we || first.iso).slice(0, 4))
   const until = Number(last.iso.slice(0, 4))
-  // A store may be called after a number.
+  // A year that is too far from the calls is none: it may be a number in the store's name.
   if (named !== null && named >= begun && named <= Math.max(until, ...years) + 1) return year => year === named
   const isLong = until > begun
   return year => year === begun || (isLong && year > begun)
@@ -78,7 +79,7 @@ export function decide(
   return { ...made, adds, fills, hidden, elsewhere, held, added, isFull: taken.length === grid.slots.length }
 }
 
-/** The call on the card that this one probably is: the same, or written down some days before. */
+/** The call on the card that this one probably is: its date is the same, or up to `near` days earlier. */
 const callNear = (v: Visit, calls: Call[], near: number): Call | undefined =>
   calls.find(({ iso, mayBe }) => {
     const days = isoToSerial(v.visit_date) - isoToSerial(iso)

@@ -1,4 +1,5 @@
-// Formulas that other cells live on: where a figure takes the place of one, it moves on, as a spreadsheet program moves it.
+// Formulas that several cells share. One cell holds the formula: where a figure takes its place, the formula moves to another of these cells, as a
+// spreadsheet program would move it.
 import { attribute } from './cells.ts'
 import { colLet, placeOf, type Place } from './places.ts'
 
@@ -9,14 +10,14 @@ const lastRow = 1_048_576
 
 /** A formula as it reads so many rows and columns further on; null where that can't be told for sure. */
 export function shifted(formula: string, rows: number, columns: number): string | null {
-  // Tables, other workbooks, and quotes written otherwise.
+  // Names of tables and other workbooks can't be moved for sure, nor can quotes that are written in another way.
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
   const moved = formula.replace(pieces, (piece, at: number) => {
     const next = formula[at + piece.length]
     const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
-    // Functions and sheets may be called like a cell.
+    // Functions and sheets may have names like those of cells.
     if (!letters || next === '(' || next === '!') {
       isSure &&= !isWhole
       return piece
@@ -39,7 +40,7 @@ interface Sharer extends Place {
   formula: string
 }
 
-/** The cells of each shared formula, and the one that holds it. Where several say that they do, nobody knows whose it is. */
+/** The cells of each shared formula, and the one that holds it: null where several say that they do, because nobody knows which one is right. */
 function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer[] }[] {
   const groups = new Map<string | undefined, Sharer[]>()
   for (const { index, 0: all, 1: cell, 2: tag, 3: formula = '' } of sheet.matchAll(
@@ -68,7 +69,7 @@ function boxOf(places: Place[]): string {
   return from === to ? from! : `${from}:${to}`
 }
 
-/** The sheet, ready for figures in these cells: formulas that others share have moved to the next cell that keeps its own. */
+/** Makes a sheet ready for figures in the cells of `written`: formulas that they hold for others move to the first cell that keeps its formula. */
 export function passOn(sheet: string, written: Set<string>): string {
   const edits: { at: number; whole: string; next: string }[] = []
   for (const { holder, sharers } of sharedFormulas(sheet)) {
@@ -88,7 +89,10 @@ export function passOn(sheet: string, written: Set<string>): string {
     .reduce((text, { at, whole, next }) => text.slice(0, at) + next + text.slice(at + whole.length), sheet)
 }
 
-/** Tells which cells hold a formula that others live on and that can't move, or an answer of one that would write over them again. */
+/**
+ * Tells which cells can't take a figure. They hold a formula that others need and that can't move, or they belong to a formula with several answers,
+ * which would write over the figure.
+ */
 export function neededFormulas(sheet: string): (reference: string) => boolean {
   const arrays = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
     tag => attribute(tag, 't') !== 'shared',

@@ -1,5 +1,5 @@
-// The sheet "Runsheet": a column for each part, and for each call a row of counts with a row of fills beneath it. All of it is found as the
-// import finds it.
+// Reads the sheet "Runsheet": a column for each part, and for each call a row of counts, with a row of fills beneath it that were put onto the shelf.
+// All of it is found as the import finds it.
 import { rowsOf, type Cell } from '../session/index.ts'
 import { UNANSWERED } from '../session/workbook/workbook.ts'
 import {
@@ -36,7 +36,7 @@ export interface Places {
 export const usualPlaces: Places = { heads: usualHeads, dates: { week: 2, month: 4, day: 5, year: 6 } }
 
 export interface Grid extends Places {
-  /** Nobody can tell where its parts stand, or where a date would go. */
+  /** Nobody can tell where its parts are, or where a date would go. */
   isUnclear: boolean
   headers: Heading[]
   /** The calls on the card, by their keys. */
@@ -46,7 +46,7 @@ export interface Grid extends Places {
   dated: number
   calls: Call[]
   slots: Slot[]
-  /** Several where a store was called on twice that day. */
+  /** The row of each call, by its key: several rows where the store was called on twice that day. */
   rowsOf: Map<string, number[]>
 }
 
@@ -74,7 +74,7 @@ export function readGrid(book: WorkBook): Grid | null {
   })
   const { heads, dates } = layout ?? usualPlaces
   const headings = readHeadings(sheet, book.Sheets['Set Up Sheet'], { heads, dates })
-  // A week that the card reckons by itself only waits for its call.
+  // A row whose week is a formula, and that has nothing else, still waits for its call.
   const isWaiting = ({ row, date, unread }: GridCall) =>
     !date && !unread && !!cellAt(sheet, row, dates.week)?.f && !isWrittenOn(sheet, row, headings)
   const calls = (layout ? callsOn(rows, layout) : []).filter(call => !isWaiting(call)).map(settled)

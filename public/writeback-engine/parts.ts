@@ -1,4 +1,4 @@
-// Where a workbook keeps its sheets, and what has to be said elsewhere in it once a cell has changed.
+// Finds the sheets in a workbook's archive, and has the spreadsheet program calculate the workbook again.
 import { attribute } from './cells.ts'
 import { entryText, readZip, type Archive, type Replaced } from './zip.ts'
 
@@ -24,13 +24,13 @@ export async function sheetPart(bytes: Uint8Array<ArrayBuffer>, sheetName: strin
 
 export const runsheetPart = (bytes: Uint8Array<ArrayBuffer>): Promise<string | null> => sheetPart(bytes, 'Runsheet')
 
-/** What may follow the settings of the calculation; the order is fixed. */
+/** What may follow `calcPr`, the settings of the calculation: the order of these elements is fixed. */
 const afterCalculation =
   /<(oleSize|customWorkbookViews|pivotCaches|smartTagPr|smartTagTypes|webPublishing|fileRecoveryPr|webPublishObjects|extLst)[\s>/]|<\/workbook>/
 
 /**
- * The list of formulas goes, and the spreadsheet program makes a new one as it opens the workbook: with a number in it where a formula
- * stood, the old one would have it offer a repair.
+ * Takes out the workbook's list of formulas, and asks for a calculation as it is opened. The program then makes a new list. With the old one it would
+ * offer a repair, wherever a figure has taken the place of a formula.
  */
 export async function recalculation(archive: Archive): Promise<Replaced> {
   const replaced: Replaced = new Map()

@@ -1,9 +1,9 @@
-// How a spreadsheet counts: days from one on, columns in letters.
+// How a spreadsheet writes days and places: days as numbers, columns as letters.
 
 const dayMs = 86_400_000
 const EXCEL_EPOCH = Date.UTC(1899, 11, 30)
 
-/** Reckoned in UTC both ways, so that no date moves by a day wherever the device is. */
+/** Uses UTC both ways, so that no date moves by a day, wherever the device is. */
 export const isoToSerial = (iso: string): number =>
   Math.round(
     (Date.UTC(Number(iso.slice(0, 4)), Number(iso.slice(5, 7)) - 1, Number(iso.slice(8, 10))) - EXCEL_EPOCH) / dayMs,

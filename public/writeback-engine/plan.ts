@@ -1,4 +1,4 @@
-// Which calls go onto which rows of a card, and what their figures there will be.
+// Plans which calls go onto which rows of a card, a store's workbook, and with which figures.
 import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
 import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
 import { keyOnCard } from './calls.ts'
@@ -17,7 +17,7 @@ export interface Visit {
   visit_date: string
   week_ending: string | null
   lines: VisitLine[]
-  /** Parts of which the call has yet to get some: they wait until it is over. */
+  /** Parts that are still to be delivered, all or some of them: they are written once the call is complete. */
   waiting?: string[]
 }
 
@@ -28,7 +28,7 @@ interface PlannedCell {
   ordered: number | null
 }
 
-/** A call and the row of its counts; its fills stand on the row beneath. */
+/** A call and the row of its counts; its fills are on the next row. */
 export interface PlannedRow {
   v: Visit
   row: number
@@ -47,7 +47,7 @@ export interface NewColumn extends Slot {
   name: string
 }
 
-/** Two lines of a call may be one part, spelled twice: both were on the shelf. */
+/** Adds a cell, or its figures to those of the same column: two lines of a call may be one part in two spellings, and both were on the shelf. */
 function add(cells: PlannedCell[], cell: PlannedCell): void {
   const same = cells.find(({ col }) => col === cell.col)
   if (!same) return void cells.push(cell)
@@ -56,7 +56,9 @@ function add(cells: PlannedCell[], cell: PlannedCell): void {
   }
 }
 
-/** A part that was counted and not ordered was filled with nothing: left blank, the card's own formula would say otherwise. */
+/**
+ * The figures of a line. A part that was counted and not ordered was filled with 0: with a blank, the card's own formula would say something else.
+ */
 function figuresOf({ counted, ordered }: VisitLine): Pick<PlannedCell, 'counted' | 'ordered'> {
   const count = figure(counted)
   return { counted: count, ordered: figure(ordered) ?? (count === null ? null : 0) }
@@ -94,7 +96,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
   return made
 }
 
-/** What a call that is on the card already still lacks there. What somebody wrote by hand stays theirs. */
+/** What calls that are on the card already still lack there. What somebody has written by hand is never changed. */
 export function fillsOf(
   { skipped, missingParts }: Plan,
   { rowsOf, existing }: Grid,
@@ -102,7 +104,7 @@ export function fillsOf(
   sheet: WorkSheet,
   isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
-  /** What the calls before have filled in by now. */
+  /** The cells that the calls before this one have filled in. */
   const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
     const rows = rowsOf.get(keyOnCard(existing, v)!) ?? []
@@ -118,7 +120,7 @@ export function fillsOf(
         missingParts.add(part)
         continue
       }
-      // Nothing would be written, each time anew.
+      // There is only a fill, and its cell has to keep its formula. Nothing would be written, and every run would announce it again.
       if (counted === null && isNeeded(`${colLet(col)}${row + 1}`)) continue
       const isFilled = rows.some(each => isTyped(cellAt(sheet, each + 1, col)))
       const isCounted = rows.some(each => !isBlank(cellAt(sheet, each, col)))
@@ -130,7 +132,7 @@ export function fillsOf(
   })
 }
 
-/** Parts that the card has no column for take those that wait for one, in the order in which they were met. */
+/** Gives the parts that have no column those that wait for one, in the order in which the calls name the parts. */
 export function newColumns(
   visits: Visit[],
   { headers, slots }: Pick<Grid, 'headers' | 'slots'>,
@@ -142,11 +144,11 @@ export function newColumns(
     if ((figure(counted) || figure(ordered)) && !cols(part_no))
       names.add(nameOf(canon?.(part_no) || upc(part_no), canon))
   }
-  // A second column of that heading would draw the first one's counts to itself.
+  // With a second column under the same heading, the first one's counts would go there.
   for (const name of ['', ...headers.map(({ part }) => upc(part))]) names.delete(name)
   return [...names].slice(0, slots.length).map((name, i) => ({ ...slots[i]!, name }))
 }
 
-/** Cards hold whole numbers as such, unless that would be another product's. */
+/** A part number as a heading: cards write it without leading zeros, unless that would be another product's. */
 const nameOf = (key: string, canon?: KeyOf | null) =>
   /^\d+$/.test(key) && (!canon || canon(strip0(key)) === canon(key)) ? strip0(key) : key

@@ -1,4 +1,4 @@
-// Looks for all that was written: a workbook that lacks any of it is shown to nobody.
+// Checks that a workbook holds all that was written into it. If anything is missing, nobody gets that workbook.
 import { cellAt, type WorkBook } from './book.ts'
 import { upc } from './columns.ts'
 import type { Decision } from './decide.ts'

@@ -1,4 +1,4 @@
-// What is said about a card before it is written.
+// What the page says about a card, a store's workbook, before it is written.
 import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 

@@ -79,7 +79,7 @@ export async function entryText({ u8, entries }: Archive, name: string): Promise
   if (method !== 0 && method !== deflated) throw new Error(`unsupported compression on ${name}`)
   const packed = u8.subarray(dataOff, dataOff + csize)
   const content = method === 0 ? packed : await through(packed, new DecompressionStream('deflate-raw'))
-  // Written anew, a damaged text would pass for a whole one.
+  // If a damaged text were packed again, it would pass for a whole one.
   if (crc32(content) !== crc) throw new Error(`${name} is damaged`)
   return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content)
 }

@@ -1,4 +1,4 @@
-// Who the page is for, and what it is about for them.
+// Opens the page for the person who has signed in, with the territories that they can choose.
 import { rnFetchAll } from '../data/index.ts'
 import { boxOf, client, noAccess, readTerritories, startLater, takesFiles } from '../page/index.ts'
 import { rnIsAdmin, rnIsoOf, rnMidday, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
@@ -15,7 +15,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
     const words = html`<p>Excel cards are a territory's, for the rep who keeps them.</p>`
     return noAccess(html`${words}<p><a class="btn" href="app.html">Home</a></p>`, 'Not this login')
   }
-  // The database narrows stores to a person's own, and territories not.
+  // The database lets people read all territories, but only their own stores: these tell which territories are theirs.
   const [territories, stores] = await Promise.all([
     readTerritories(),
     rnIsAdmin(role) ? null : rnFetchAll(() => client.from('accounts').select('id, territory_id')),
@@ -39,7 +39,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   await showFolder()
 }
 
-/** Of the month two months before. */
+/** The first day of the month before last. */
 function firstDay(today: string): string {
   const day = rnMidday(`${today.slice(0, 7)}-01`)
   day.setMonth(day.getMonth() - 2)

@@ -1,4 +1,5 @@
-// The folder that somebody keeps their cards in. The browser remembers it for each login, and is asked at the press whether it may be used.
+// The folder in which somebody keeps their cards, the stores' Excel workbooks. The browser remembers it for each login, and asks at the press whether
+// the page may use it.
 import { pressed, tell } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { problemOf, run, type Card } from './run.ts'
@@ -72,7 +73,7 @@ async function pickFolder(): Promise<void> {
   }
 }
 
-/** Rollups and templates lie beside the cards, and so do the marks of those that are open. */
+/** Whether a file is a card. Rollups and templates are kept in the same folder, and Excel puts a "~$" file beside each workbook that is open. */
 const isCard = (name: string) => /\.xlsx$/i.test(name) && !/^~\$|prototype|rollup|template|master/i.test(name)
 
 async function updateFolder(): Promise<void> {

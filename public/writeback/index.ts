@@ -1,4 +1,4 @@
-// Puts the calls of a territory onto the workbooks that its stores were kept in before.
+// The page "Excel cards": writes a territory's calls into the workbooks in which its stores were kept before.
 import { startPage } from '../page/index.ts'
 import { comeIn, wireChoices } from './come-in.ts'
 import { wireFolder } from './folder.ts'

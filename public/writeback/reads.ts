@@ -1,5 +1,5 @@
-// What a run decides by, as the backend says just now. Half of it, or the device's copy, could put a call onto another store's card, or
-// older counts onto the right one.
+// Reads what a run needs, as it is on file just now. With half of it, or with the device's copy, a call could get onto another store's card, or older
+// counts onto the right one.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { withoutZeros, type Context, type Visit } from '../writeback-engine/index.ts'
@@ -24,7 +24,7 @@ export async function readTerritory(
         'account_id',
       ),
     ),
-    // Calls that came off a card are on it.
+    // Only calls that were made in Fieldhand: the others were read from a card, and are on it.
     forIds(ids, some =>
       rnFetchAll(() =>
         client
@@ -55,7 +55,7 @@ export async function readTerritory(
   )
   for (const { visit_id, part_no, counted, ordered, delivered } of lines) {
     const visit = visits.get(visit_id)
-    // The card shows what went onto the shelf. What is still to come goes on it with the next run: no cell is written twice.
+    // The card gets what went onto the shelf. Parts that are still to come wait for a later run, because no cell is written twice.
     if (visit?.status === 'complete' || delivered === null)
       visit?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
     else visit?.waiting.push(part_no)

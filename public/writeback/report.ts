@@ -76,7 +76,7 @@ const pause = () => new Promise(done => setTimeout(done, 450))
 async function downloadAll(): Promise<void> {
   const outs = page.OUTS
   for (const button of buttons()) {
-    // Another run has taken their place.
+    // Another run has put its own workbooks in their place.
     if (page.OUTS !== outs) return
     hand(button)
     await pause()

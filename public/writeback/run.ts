@@ -21,7 +21,7 @@ const reader: Reader = bytes =>
 export const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
-  // A folder is asked for before its run begins: meanwhile another may have.
+  // The browser may ask about the folder before this run begins, and another one may have begun since.
   if ($('choices').inert) return
   tell('msg', '')
   const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))
@@ -36,7 +36,7 @@ export async function run(chosen: Card[]): Promise<void> {
     try {
       const read = await readTerritory(territory, from)
       await rnLoadCanon(client)
-      // A part that the card spells otherwise would get a second column.
+      // Without the catalogue, a part that the card spells differently would get a second column.
       if (!RN_CANON && RN_DATA.wasOffline) throw new Error(NO_SIGNAL)
       const outcomes = await writeAll(cards, {
         ...read,

@@ -1,4 +1,4 @@
-// Cards are taken from the pool to a day, from day to day, and back; a tap on one opens the store's visit.
+// Cards are dragged from the pool to a day, from day to day, and back to the pool. A tap on a card opens the store's visit.
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { drop, skipCall, type Source } from './drop.ts'
@@ -50,7 +50,7 @@ function gripOf(card: HTMLElement): Grip {
   }
 }
 
-/** The whole card leads where its name does, which covers most of it. While days are picked it leads nowhere: the press is the day's. */
+/** A click anywhere on a card follows the link in its name. While days are being picked it doesn't: the click then picks the day. */
 function tap(event: MouseEvent): void {
   const target = event.target as Element
   const card = cardAt(target)

@@ -1,4 +1,5 @@
-// What comes of a card that was dropped: a call is placed, moved, put into another order or taken off. Where a series is concerned, it asks.
+// Does what a dropped card asks for: places a call, moves it, changes its place in the order or takes it off. Where the store has a repeating series,
+// it asks whether that goes along.
 import { askChoice, client } from '../../page/index.ts'
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { capital, everyWeeks, html } from '../../theme/index.ts'
@@ -13,13 +14,16 @@ import { dated, shortDay } from '../words.ts'
 import { reorder, settleAt } from './order.ts'
 import { moveOne, takeOff } from './place.ts'
 
-/** A card of the pool, or that of a call. */
+/** The card that was dragged: a store's from the pool, or that of a planned call. */
 export type Source = { account: string } | { call: string }
 
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
 
-/** A series begins today at the earliest, on the weekday that was meant: nobody has missed what it wants of the past. */
+/**
+ * The day from which a series runs after a drop on `day`. A past day gives way to the next same weekday, so that the series wants no calls in the
+ * past.
+ */
 const startOf = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math.ceil(daysFrom(day, rnToday()) / 7)))
 
 const isRecord = 'That call already happened — its date is a record now.'
@@ -68,8 +72,8 @@ async function dropCall(call: Call, day: string, position: number): Promise<void
 }
 
 /**
- * A row that was taken off that day comes back as this call, and goes on standing for its occurrence. One that was made there meanwhile is marked
- * again by the next load.
+ * Puts a single call on a day, outside of the store's series. A call that was taken off this day comes back instead, and still counts as its
+ * occurrence of the series. If a visit has made that call since the page was read, it is planned again here, and the next load marks it as made.
  */
 async function placeOnce(
   { id: account_id, distributor_id, name }: Account,

@@ -8,7 +8,10 @@ import { page, render } from '../state.ts'
 
 let writing = Promise.resolve(true)
 
-/** Comes back when every number has been written, or has failed and said so. A plan that is read before holds some of them only. */
+/**
+ * Resolves when all numbers of the order are written; to false where that has failed, and the message line says so. A plan that is read earlier has
+ * only some of them.
+ */
 export const numbered = (): Promise<boolean> => writing
 
 async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise<boolean> {
@@ -24,14 +27,14 @@ async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise
     ),
   )
   const error = answers.find(answer => answer.error)?.error
-  // One that somebody has moved meanwhile needs no number here.
+  // A call that finds no row was moved by somebody else. That is no failure, but the plan has to be read again.
   if (!error && answers.every(({ data }) => data?.length)) return true
   await loadAll()
   if (error) fail(error)
   return !error
 }
 
-/** Numbers a day's calls as they are listed. Those that had their number already are written only where they all are. */
+/** Numbers a day's calls as they are listed. Only numbers that change are written, or all of them with `always`. */
 async function applyOrder(list: Call[], always = false): Promise<void> {
   const changed = list.filter((call, i) => always || call.sort !== i)
   if (!changed.length) return
@@ -43,7 +46,7 @@ async function applyOrder(list: Call[], always = false): Promise<void> {
   writing = writing.then(() => write(rows))
 }
 
-/** The card itself was counted when its new position was. */
+/** Gives a call another place within its day. `position` counts the cards above it, and among them the one that moves. */
 export async function reorder(call: Call, position: number): Promise<void> {
   const route = routeOf(call.planned_on)
   const from = route.indexOf(call)
@@ -51,7 +54,9 @@ export async function reorder(call: Call, position: number): Promise<void> {
   if (from >= 0 && to !== from) await applyOrder(route.toSpliced(from, 1).toSpliced(to, 0, call))
 }
 
-/** For a call that has just come to a day: its row may be a new one, with a number that another call has as well. */
+/**
+ * Gives a call that has just come to a day its place there. All of the day's numbers are written: a new row may have the same one as another call.
+ */
 export async function settleAt(account: string, day: string, position: number): Promise<boolean> {
   const route = page.UNREAD ? [] : routeOf(day)
   const call = route.find(({ account_id }) => account_id === account)

@@ -1,10 +1,10 @@
-// What is written when a call is placed, moved or taken off by hand.
+// What is written when a single call is moved, taken off or put back.
 import { client } from '../../page/index.ts'
 import type { Call } from '../series/work.ts'
 
 type Seen = Pick<Call, 'id' | 'planned_on'>
 
-/** Only where it still stands as it was seen. */
+/** Changes a planned call only while it is still planned for the day on which this page shows it. */
 const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
   client
     .from('rn_planned_calls')
@@ -14,7 +14,7 @@ const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
     .eq('status', 'planned')
     .select('id')
 
-/** The occurrence that it stands for stays spoken for. */
+/** The call keeps its `rule_date`, the day that its series wants, so the series puts no other call there. */
 export const moveOne = (call: Seen, day: string) => changing(call, { planned_on: day, pinned: true })
 
 export const takeOff = (call: Seen) => changing(call, { status: 'skipped' })

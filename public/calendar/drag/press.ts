@@ -1,28 +1,28 @@
-// What becomes of a press: a tap, a swipe that scrolls the page, or something that is carried.
+// What a press on the calendar turns into: a tap, a swipe that scrolls the page, or a drag.
 import { carry, type Point } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { takeInHand } from '../state.ts'
 
-/** So long a finger or a pen holds still before it may carry. */
+/** How long a finger or a pen has to hold still before it can drag, in milliseconds. */
 const HOLD_MS = 280
-/** Moved farther before that, it scrolls. */
+/** How far a finger or a pen may move until then, in pixels. Farther, it scrolls the page. */
 const HOLD_SLOP = 8
-/** Moved so far, it carries. */
+/** A press that has moved so many pixels becomes a drag. */
 const START = 5
 
 export interface Grip {
-  /** Where it is given, a finger or a pen has to hold still first. It is told that it has. */
+  /** Called when a finger or a pen has held still for long enough. Where there is no `hold`, they drag at once, as a mouse does. */
   hold?: () => void
   take: () => void
   over: (at: Point) => void
   drop: () => void
-  /** Before it is dropped, and whatever else comes of the press: all marks go. */
+  /** Called at the end of every press, before `drop`: takes the marks off the page. */
   leave: () => void
 }
 
-/** A finger holds something: the page must not scroll under it. */
+/** A finger holds a card: the page must not scroll under it. */
 let isHeld = false
-/** The press was no tap, though the browser may make a click of it. */
+/** The press was no tap: it was held, or has moved. If the browser sends a click after it, that is ignored. */
 let isSpent = false
 let pointer = ''
 
@@ -39,7 +39,7 @@ export function press(start: PointerEvent, { hold, take, over, drop, leave }: Gr
     try {
       navigator.vibrate(15)
     } catch {
-      // Not every device can.
+      // Not every device can vibrate.
     }
   }
   function stop(): void {
@@ -50,7 +50,7 @@ export function press(start: PointerEvent, { hold, take, over, drop, leave }: Gr
     stop()
     isHeld = false
     leave()
-    // A click still finds the card that was pressed.
+    // Drawing starts again only after the click that follows, which needs the card that was pressed.
     setTimeout(letGo)
   }
   function move({ clientX: x, clientY: y }: PointerEvent): void {
@@ -100,7 +100,7 @@ export function wirePresses(): void {
   addEventListener(
     'click',
     event => {
-      // The keyboard's clicks count none.
+      // A click from the keyboard has a `detail` of 0, and is no part of this press.
       if (!isSpent || !event.detail) return
       event.preventDefault()
       event.stopPropagation()
@@ -108,7 +108,7 @@ export function wirePresses(): void {
     true,
   )
   const plan = $('plan')
-  // Browsers ask before a touch begins whether somebody may refuse it.
+  // This listener is there from the start: when a touch begins, the browser decides whether its scrolling can be prevented at all.
   plan.addEventListener(
     'touchmove',
     event => {

@@ -5,7 +5,7 @@ import { $ } from '../../theme/index.ts'
 const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x < right && y >= top && y < bottom
 
-/** Asked at every move. To ask the browser what lies at a point takes ten times as long, on a month full of cards. */
+/** Compares rectangles, because it runs at every move: to ask the browser what is at a point takes ten times as long on a month full of cards. */
 const isUnder = (box: Element, x: number, y: number) => holds(box.getBoundingClientRect(), x, y)
 const isSeenIn = (box: Element, x: number, y: number) => holds(openWindow(), x, y) && isUnder(box, x, y)
 
@@ -44,7 +44,7 @@ const markTarget = marker('target')
 const markBefore = marker('before')
 const markEnd = marker('end')
 
-/** The day, or the pool, that would take what is carried. */
+/** Marks the day, or the pool, that would take the card if it were dropped now. */
 export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : boxOf(day))
 
 export function showDropAt(day: string | null = null, position = 0): void {
@@ -53,7 +53,7 @@ export function showDropAt(day: string | null = null, position = 0): void {
   markEnd(card ? null : boxOf(day)?.querySelector('.body'))
 }
 
-/** Lets something float at the pointer, which sees through it. */
+/** Puts a box on the page that floats at the pointer, without catching its events. The answer moves it along. */
 export function afloat(box: HTMLElement): (at: Point) => void {
   box.classList.add('afloat')
   box.ariaHidden = 'true'

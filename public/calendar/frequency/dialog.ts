@@ -1,4 +1,4 @@
-// How often a store is called, asked on any of its cards. From a call, the new rhythm begins with that call.
+// The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call.
 import { boxOf, enterPresses, tell, working } from '../../page/index.ts'
 import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
@@ -13,7 +13,7 @@ import { writeFrequency } from './write.ts'
 
 /** The store that is asked about, and the call whose card was pressed. */
 let FREQ_FOR: { account: string; call?: Call } | null = null
-/** A write failed, and may have been half done. */
+/** A save has failed, and may have landed all the same: the plan is read again when the dialog closes. */
 let isUnsure = false
 
 function outlook(account: string, call?: Call): string {
@@ -60,7 +60,7 @@ function outcome(name: string, weeks: number | null, call?: Call): string {
   return `${name} has no frequency now${call ? ` — ${day} stays as a one-off` : ''}.`
 }
 
-/** Null for none. */
+/** Saves the frequency that was chosen; null takes it away. */
 async function setFrequency(weeks: number | null): Promise<void> {
   if (!FREQ_FOR) return
   const { account: id, call } = FREQ_FOR

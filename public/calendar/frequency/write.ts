@@ -1,4 +1,4 @@
-// A store's frequency, and what it makes of the calls that are planned already. The next load writes the others.
+// Saves how often a store is called, and changes its planned calls to match. Calls that are missing then are added by the next load.
 import { refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { MOVED_ON } from '../change.ts'
@@ -7,7 +7,10 @@ import { callsOf, changeSeries } from '../series/move.ts'
 import type { Call } from '../series/work.ts'
 import { page } from '../state.ts'
 
-/** From a call on whose card it was chosen, or from the day that the series has. Answers why it was not done. */
+/**
+ * The new frequency runs from `pressed`, the call on whose card it was chosen, or else from the day that the series has. Answers why it was not
+ * saved; null when it was.
+ */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)
   const calls = pressed ? another(own, page.SETTINGS.get(account), pressed, weeks, rnToday()) : own

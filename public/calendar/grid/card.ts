@@ -1,4 +1,4 @@
-// A planned call as a card. Its stripe tells of this one call, its button of the store.
+// The card of a planned call. Its stripe tells whether this call was made, placed by hand or repeats; its button tells how often the store is called.
 import { rnPayWeek, rnReturnHere } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { placeOf } from '../series/dates.ts'
@@ -12,13 +12,13 @@ const stripeOf = ({ status, pinned, rule_date }: Call): string =>
 /** Where a card leads: to the store's visit, and from there back to this calendar. */
 const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
 
-/** `id` names the card that it stands on. A store that is off the route takes no visit. */
+/** A store's name, as a link to its visit while the store is on the route. `id` is that of the card: of the call, or of the store in the pool. */
 export const nameLink = (account: string, id: string): Markup =>
   accountWith(account)
     ? html`<a id="go-${id}" class="name" href="${visitUrl(account)}" draggable="false">${nameOf(account)}</a>`
     : html`<b class="name">${nameOf(account)}</b>`
 
-/** Opens the question how often a store is called. */
+/** The button that says how often a store is called, and opens the dialog for that. `without`: its words where there is no frequency. */
 export function frequencyChip(account: string, without: string, call?: Call): Markup {
   const weeks = frequencyOf(account)
   const isUnread = page.SETTINGS_UNREAD && !page.SETTINGS.has(account)
@@ -26,7 +26,7 @@ export function frequencyChip(account: string, without: string, call?: Call): Ma
     title="Change how often ${nameOf(account)} is called">${weeks ? `every ${weeks} wk` : isUnread ? 'frequency not read' : without}</button>`
 }
 
-/** The incentive belongs to the payout week of the call's own day, whatever row it is drawn in. */
+/** The "$" on a call in whose payout week the store was paid incentives. Payout weeks may close in the middle of a row of days. */
 function paidMark({ account_id, planned_on }: Call): Markup | false {
   const week = rnPayWeek(planned_on)
   const paid = page.SPIFFW.get(placeOf(account_id, week)) ?? 0

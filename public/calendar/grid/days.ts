@@ -1,11 +1,11 @@
-// The days of the view as boxes. What stands in them differs between a territory and the organisation; what frames them does not.
+// Draws the days as boxes, for one territory's calendar and for that of all territories. The two fill the boxes differently.
 import { rnToday } from '../../session/index.ts'
 import { $, device, html, redraw as drawChanged, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { dayMin, inMonth, shownDays, viewCols } from '../view/days.ts'
 import { dated, shortDay, shortWeekdayOf } from '../words.ts'
 
-/** Drawn anew, a control that had the focus has it again. */
+/** Redraws, and gives the focus back to the control that had it. */
 export function redraw(host: HTMLElement, markup: Markup): void {
   const held = host.contains(document.activeElement) ? document.activeElement!.id : ''
   drawChanged(host, markup)
@@ -28,14 +28,14 @@ function looksOf(day: string, today: string): string {
 
 interface DayParts {
   body: Markup
-  /** At the right of the head. */
+  /** A number at the right of the day's date. */
   figure?: number | false
   hint?: string | false
 }
 
 const HEIGHT = 'rn.calendarHeight'
 
-/** Keeps the room that the days took here the last time. */
+/** Keeps as much room for the days as they last took on this device, so that nothing below them jumps when they appear. */
 export function wireDays(): void {
   const grid = $('grid')
   grid.style.setProperty('--height', `${device.read(HEIGHT) ?? 222}px`)
@@ -44,7 +44,7 @@ export function wireDays(): void {
   }).observe(grid)
 }
 
-/** Draws the grid, and the controls that say how it is set. */
+/** Draws the days, and sets the controls above them to what is shown. */
 export function drawDays(partsOf: (day: string) => DayParts): void {
   const today = rnToday()
   const grid = $('grid')

@@ -18,7 +18,7 @@ const howTo = () =>
     ? 'Click the days you are clearing, then drag any one of them to where it should go — the rest follow by the same distance.'
     : 'Drag an account onto a day; its frequency repeats it forward.'
 
-/** Calls on days that the grid leaves out are not forgotten. */
+/** Says how many calls are planned on a weekend that the grid doesn't show. */
 function weekendNote(calls: number): Markup | string {
   return calls
     ? html`<span class="muted">${counted(calls, 'call')} planned on the weekend — <button type="button" id="showWknd" class="link">show it</button>.</span>`

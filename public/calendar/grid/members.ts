@@ -10,24 +10,24 @@ interface Pool {
   SHOW_HIDDEN: boolean
 }
 
-/** Taken out by hand. Whoever says nothing about it is in. */
+/** Whether somebody has hidden the store from the pool. Stores without a setting are in the pool. */
 export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean =>
   SETTINGS.get(id)?.in_call_pool === false
 
-/** Whether a store is one of those that somebody types for. */
+/** Whether a store's name holds what was typed into the pool's search box. */
 export const isMeant = (name: string, filter: string): boolean =>
   name.toLowerCase().includes(filter.trim().toLowerCase())
 
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
-  // Never called comes first.
+  // Stores that were never called come first.
   const lastOf = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
   return ACCTS.filter(({ id }) => !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN).sort(
     (a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name),
   )
 }
 
-/** By store, the day of its next call, whatever days show. */
+/** The day of each store's next planned call, whether or not that day is on the screen. */
 export function nextCalls(calls: Call[], today: string): Map<string, string> {
   const next = new Map<string, string>()
   for (const call of calls) {

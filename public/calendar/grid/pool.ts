@@ -21,7 +21,7 @@ export function drawPool(today: string): void {
   const next = nextCalls(page.CALLS, today)
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
-  // All of them stand there, so that what has not changed is not laid out anew.
+  // The search may have hidden some cards. They are shown again first: `redraw` leaves alone only what still looks as it was drawn.
   for (const card of $('poolList').querySelectorAll<HTMLElement>('[hidden]')) card.hidden = false
   redraw(
     $('poolList'),
@@ -32,13 +32,13 @@ export function drawPool(today: string): void {
   $('hiddenCount').textContent = hidden ? ` ${hidden} hidden` : ''
 }
 
-/** At every key: cards are hidden and shown again, because building them anew takes longer than a key may. */
+/** Runs at every key in the search box. It hides cards and shows them again, because redrawing the list would hold up the typing. */
 function filterPool(): void {
   const filter = boxOf('pq').value
   const cards = [...$('poolList').querySelectorAll<HTMLElement>('.acct')]
   for (const card of cards) card.hidden = !isMeant(nameOf(card.dataset.account!), filter)
   const none = $('poolList').querySelector<HTMLElement>('.empty')
-  // The stores may still be on their way.
+  // Before the stores are read, the list has no such line.
   if (none) none.hidden = cards.some(card => !card.hidden)
 }
 

@@ -9,7 +9,7 @@ const inRoute = (a: Call, b: Call) =>
 export const routeOf = (day: string): Call[] =>
   page.CALLS.filter(call => call.planned_on === day && stands(call)).sort(inRoute)
 
-/** By day, for a drawing of many. */
+/** The calls of every day at once, for drawing the whole grid. */
 export function routes(): Map<string, Call[]> {
   const days = grouped(page.CALLS.filter(stands), ({ planned_on }) => planned_on)
   for (const calls of days.values()) calls.sort(inRoute)

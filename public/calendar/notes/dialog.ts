@@ -1,4 +1,4 @@
-// Writes a note on a day, changes it and takes it off.
+// The dialog that adds a note to a day, changes it and removes it.
 import { DELETED, NOT_ALLOWED, REMOVE_AGAIN, saveRows, standsNow, type Telling } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
@@ -13,9 +13,9 @@ type Text = Pick<Note, 'day' | 'body'>
 
 /** The note that is changed; none for a new one. */
 let NOTE_EDIT: Note | null = null
-/** Made when the form opens: pressed again after an answer that was lost, Save finds the note that it made. */
+/** The note's id. A new note has one as soon as the dialog opens: when an answer is lost and Save is pressed again, there is still only one note. */
 let id = ''
-/** New notes whose saving had no answer, by what they say. Typed once more, each is the same one. */
+/** The ids of new notes whose save had no answer, by day and text. If somebody types the same note again, it is saved under the same id. */
 const unanswered = new Map<string, string>()
 const keyOf = ({ day, body }: Text) => `${day} ${body}`
 
@@ -42,7 +42,10 @@ interface Answer {
   status: number
 }
 
-/** Why it was not done. Where no row came back the note itself tells: the answer may have been lost, or somebody else was quicker. */
+/**
+ * Why a save failed; null when it worked. Where no row came back, the note itself is read: the answer may have been lost, or somebody else was
+ * quicker. `lost` is what to say when even that tells nothing.
+ */
 async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
   if (answer.data?.length) return null
   const isMissing = [NOT_ALLOWED, DELETED].includes(answer.error?.message ?? NOT_ALLOWED)
@@ -124,7 +127,7 @@ export function wireNotes(): void {
   $('noteRemove').addEventListener('click', () => void removeNote())
   $('noteCancel').addEventListener('click', async () => {
     closeNote()
-    // What had no answer may have arrived all the same.
+    // A save that had no answer may have worked all the same.
     if (unanswered.size) await loadNotes('draw')
   })
 }

@@ -1,4 +1,4 @@
-// What people have left on a day, for whoever plans the territory.
+// The notes that people leave on a day for whoever plans the territory.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'

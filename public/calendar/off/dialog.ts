@@ -1,4 +1,4 @@
-// Asks for days off, always in one's own name. It goes to whoever decides such requests.
+// The dialog that asks for days off, always for the person who has signed in. The request goes to the people who approve time off.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
 import { closeModal, daysFrom, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
@@ -14,7 +14,10 @@ interface Days {
   to_date: string
 }
 
-/** Made when the form opens, and anew for other days: pressed again after an answer that was lost, the button finds the request that it made. */
+/**
+ * The request's id, and the days it was sent for. The id is made when the dialog opens, and again for other days: when an answer is lost and the
+ * button is pressed again, there is still only one request.
+ */
 let ask = { id: '', days: '' }
 
 function openTimeOff(day: string | null = null): void {
@@ -32,7 +35,7 @@ function openTimeOff(day: string | null = null): void {
 
 const lost = 'No connection — nothing was sent. A request is not held for later.'
 
-/** This person's open requests on these days, as they stand just now: another tab may have asked, or somebody decided. */
+/** This person's requests for these days that are waiting or approved. Asked each time: another tab may have sent one, or somebody has decided. */
 const standing = ({ from_date, to_date }: Days) =>
   client
     .from('rn_time_off')
@@ -44,7 +47,7 @@ const standing = ({ from_date, to_date }: Days) =>
     .gte('to_date', from_date)
     .order('from_date')
 
-/** Answers why it was not sent. */
+/** Answers why the request was not sent; null when it was. */
 async function send(days: Days): Promise<string | null> {
   const before = await standing(days)
   if (!isLive(before)) return (before.status && before.error?.message) || lost
@@ -66,7 +69,7 @@ async function send(days: Days): Promise<string | null> {
       reason: typedIn('offReason') || null,
     })
     .select('id')
-  // Browsers send again by themselves what had no answer: that one finds it there.
+  // 23505: there is a row with this id. The browser has sent the request twice by itself, and the first one has arrived.
   if (!error || error.code === '23505') return null
   if (status) return error.message
   const after = await standing(days)
@@ -102,7 +105,7 @@ export function wireTimeOff(): void {
   $('offSend').addEventListener('click', () => void askTimeOff())
   $('offCancel').addEventListener('click', async () => {
     closeModal('mOff')
-    // What had no answer may have arrived all the same.
+    // A request that had no answer may have arrived all the same.
     if (ask.days) await loadTimeOff('draw')
   })
 }

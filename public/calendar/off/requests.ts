@@ -1,4 +1,4 @@
-// The days off that people have asked for, and what has become of that.
+// The requests for time off that the days show, with what was decided.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
@@ -14,7 +14,7 @@ function readTimeOff() {
       .select('id, territory_id, requested_by, from_date, to_date, reason, status, decline_reason')
       .lte('from_date', last)
       .gte('to_date', first)
-    // Across all territories the refused ones would only be in the way; whoever asked still has to see them.
+    // Declined requests show only on the territory's own calendar, for the rep who has asked.
     return page.ORG ? requests.in('status', ['approved', 'requested']) : requests.eq('territory_id', page.TERR!.id)
   }, ['from_date', 'id'])
 }
@@ -40,7 +40,7 @@ function offStrip(request: TimeOff): Markup {
   return html`<p class="strip off ${status}" title="${hint}">${words}${requested_by !== page.ME?.id && " (rep's)"}</p>`
 }
 
-/** An approval that was taken back says nothing about the week. */
+/** Requests whose approval was taken back are left out: they say nothing about the day. */
 export const offStrips = (day: string): Markup[] =>
   page.TIMEOFF.filter(isOffOn(day))
     .filter(({ status }) => status !== 'revoked')

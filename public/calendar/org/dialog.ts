@@ -1,4 +1,4 @@
-// Notices are raised, changed and taken off on the calendar of every territory.
+// Adds, changes and removes notices, on the calendar of all territories.
 import { client, tell } from '../../page/index.ts'
 import { noticeOutcome, rnNoticeDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -6,7 +6,7 @@ import { page, type Notice } from '../state.ts'
 import { isMgr } from './days.ts'
 import { loadEvents } from './notices.ts'
 
-/** A new one without a notice, for the day that is highlighted. */
+/** Opens the dialog for a notice, or for a new one on `date`. */
 async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
   const mine = isMgr()
   const result = await rnNoticeDialog(client, {

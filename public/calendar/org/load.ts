@@ -1,4 +1,4 @@
-// The calendar of every territory: no stores and no calls, only what stands on all of them.
+// Loads the calendar of all territories: their notices and time off, but no stores and no calls.
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, early, newest, readCoverage } from '../../page/index.ts'
 import { rnManagerGroups, type Territory } from '../../session/index.ts'

@@ -1,4 +1,4 @@
-// What the distributor says on the reps' calendars: its readings, and how it stands on a territory's days.
+// The notices that the distributor puts on the reps' calendars: reads them, and draws them on a territory's days.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnNoticeCovers, rnRepeatWords } from '../../session/index.ts'
@@ -14,14 +14,14 @@ function readEvents() {
       client
         .from('rn_calendar_events')
         .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
-        // One that comes round again may have begun long ago.
+        // A notice that repeats may have begun long ago.
         .lte('from_date', last)
         .or(`to_date.gte.${first},repeat.not.is.null`),
     ['from_date', 'title', 'id'],
   )
 }
 
-/** Whoever may read the notices of several territories sees only its own on a territory's calendar. */
+/** A territory's calendar leaves out the notices for other territories, which some logins can read, too. */
 const isShown = ({ territory_ids }: Notice) => page.ORG || !territory_ids || territory_ids.includes(page.TERR!.id)
 
 export const loadEvents = keeping('the notices', readEvents, notices => {
@@ -30,7 +30,7 @@ export const loadEvents = keeping('the notices', readEvents, notices => {
 
 export const noticesOn = (day: string): Notice[] => page.EVENTS.filter(notice => rnNoticeCovers(notice, day))
 
-/** What it says when a pointer rests on it. */
+/** The tooltip of a notice. */
 export function hintOf(notice: Notice, ...more: (string | false | null)[]): string {
   const { title, note, from_date, to_date } = notice
   const days = [fromTo(from_date, to_date), rnRepeatWords(notice)].filter(Boolean).join(', ')

@@ -3,6 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { isWeekend, type View } from '../view/days.ts'
 
+/** A store's repeating calls: how many weeks apart they are, and the day and the weekday that they run from. */
 export type Series = Pick<Row<'rn_account_settings'>, 'call_frequency_weeks' | 'call_anchor' | 'call_dow'>
 
 /** Whether a series has a day to run from. */
@@ -19,12 +20,12 @@ export function expectedDates(series: Series | undefined, from: string, to: stri
   return dates
 }
 
-/** A store and a day, as `nextFree` asks for them. */
+/** One key for a store and a day. */
 export const placeOf = (account: string, day: string): string => `${account}|${day}`
 
 /**
- * The first day from this one on, later or earlier, on which a store may be called; null when there is none. `taken` holds a `placeOf`
- * for every call that stands.
+ * The closest day on which the store can be called: `day` itself, or a later one; with a negative `dir` an earlier one. Null when there is none from
+ * today on. `taken` holds the `placeOf` of every call.
  */
 export function nextFree(
   day: string,

@@ -1,9 +1,9 @@
-// What becomes of a store's calls when its series goes on from another day. Only reckoned: nothing is written here.
+// Works out where a store's planned calls go when its series moves or gets another frequency. It writes nothing: `move.ts` does.
 import { daysFrom, rnAddDays } from '../../session/index.ts'
 import { expectedDates, type Series } from './dates.ts'
 import { stands, type Call } from './work.ts'
 
-/** What a series changes of a call. */
+/** The part of a planned call that its series decides. */
 export type Planned = Pick<Call, 'id' | 'planned_on' | 'rule_date' | 'pinned' | 'status' | 'sort'>
 
 export const callOn = (day: string): Planned => ({
@@ -15,20 +15,26 @@ export const callOn = (day: string): Planned => ({
   sort: 0,
 })
 
-/** With the calls up to a day that lie too far ahead to be on file: once the series runs from there, nothing else writes them. */
+/**
+ * The store's calls, and with them those up to `day` that the series wants but that have no row yet, because they are too far ahead. Once the series
+ * runs from a later day, nothing else would add them.
+ */
 export function writtenUpTo(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
   const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
   return [...own, ...lacking.map(callOn)]
 }
 
-/** The call that somebody means who puts a series on a day without taking one of its cards. */
+/** The planned call that is closest to a day: it moves there when a store is dropped on the day from the pool. */
 export const closestTo = (day: string, own: Planned[], today: string): Planned | undefined =>
   own
     .filter(call => call.status === 'planned' && call.rule_date && call.planned_on >= today)
     .sort((a, b) => Math.abs(daysFrom(a.planned_on, day)) - Math.abs(daysFrom(b.planned_on, day)))[0]
 
-/** A store is called once a day. What was taken off rests on the day that it was due, unless a call needs that. */
+/**
+ * Leaves each day one row, as the database does. Of two calls the first stays. A skipped one (`off`) goes to the day that it was due, or to the next
+ * free one.
+ */
 function roomFor(calls: Planned[], off: Planned[]): Planned[] {
   const taken = new Set<string>()
   const take = (day: string) => !taken.has(day) && !!taken.add(day)
@@ -43,8 +49,8 @@ function roomFor(calls: Planned[], off: Planned[]): Planned[] {
 }
 
 /**
- * Puts a call on a day, and the next ones of its series behind it, one by one in their rhythm. What lies before the call stays. So does what
- * somebody has moved by hand, and goes on standing for the same occurrence; one that was taken off stays off.
+ * Puts `call` on `day`, and the later calls of its series after it, as far apart as the frequency says. Earlier calls stay where they are. So do
+ * calls that were moved by hand, which still count as their occurrence of the series. Skipped calls stay skipped.
  */
 export function follow(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
   const own = writtenUpTo(call.planned_on, calls, series, today)
@@ -53,7 +59,7 @@ export function follow(calls: Planned[], series: Series, call: Planned, day: str
   const next = own.filter(isNext)
   const others = own.filter(one => one !== call && !isNext(one))
 
-  // An occurrence whose day another call holds has no row, and counts all the same.
+  // An occurrence whose day another call has is not on file, but it counts in the rhythm all the same.
   const known = new Set(own.map(({ rule_date }) => rule_date))
   const last =
     next
@@ -66,7 +72,7 @@ export function follow(calls: Planned[], series: Series, call: Planned, day: str
 
   const isMoved = (one: Planned) => stands(one) && one.planned_on !== one.rule_date
   const staying = [
-    // Only its pin holds what the series no longer wants.
+    // The series no longer wants these calls: without a pin, the next load would delete them.
     ...others.map(one =>
       one.status === 'planned' && one.rule_date && one.rule_date >= day ? { ...one, pinned: true } : one,
     ),
@@ -85,7 +91,7 @@ export function follow(calls: Planned[], series: Series, call: Planned, day: str
   )
 }
 
-/** What becomes of them when another rhythm begins with a call, or when there is none any more: then that call stays, and nothing repeats it. */
+/** The store's calls when another frequency begins with `call`. Without one (`weeks` is null) this call stays, and nothing repeats it. */
 export function another(
   calls: Planned[],
   series: Series | undefined,

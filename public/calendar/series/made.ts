@@ -1,4 +1,4 @@
-// Which planned calls were made, told from the visits.
+// Which planned calls were made: those that a visit can be found for.
 import type { Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { stands, type Call, type Plan } from './work.ts'
@@ -13,7 +13,7 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
     .sort((a, b) => a.planned_on.localeCompare(b.planned_on))
 }
 
-/** A late visit still makes its call, up to the day of the store's next one. No visit makes two. */
+/** Each open call with the visit that has made it. A late visit counts as well, until the store's next call is due. No visit counts for two calls. */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
   const used = new Set(calls.map(({ visit_id }) => visit_id))
   const callsOf = grouped(calls.filter(stands), ({ account_id }) => account_id)

@@ -1,4 +1,4 @@
-// Writes another rhythm of a series, or another day to run from, with all that it makes of the store's calls.
+// Saves another frequency of a store's series, or another day for it to run from, together with the planned calls that change with it.
 import { asJson } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -12,7 +12,10 @@ export const runsFrom = (account: string, day: string): boolean =>
 
 export const callsOf = (account: string): Planned[] => page.CALLS.filter(({ account_id }) => account_id === account)
 
-/** Nothing is written, and no row comes back, where the series or one of the calls no longer stands as this page has it. */
+/**
+ * Saves the series and its calls together. If somebody has changed the series or one of the calls since this page read them, nothing is written and
+ * no row comes back.
+ */
 export async function changeSeries(
   account: string,
   weeks: number | null,
@@ -31,7 +34,7 @@ export async function changeSeries(
   return { ...answer, data: data ? [data] : [] }
 }
 
-/** With a call that goes to that day, and the next ones behind it. */
+/** Moves a series to a day: `call` goes there, and the later ones follow it. */
 export async function moveSeries(account: string, day: string, call: Planned, own = callsOf(account)): Promise<Answer> {
   const series = page.SETTINGS.get(account)!
   const calls = follow(own, series, call, day, rnToday())
@@ -39,7 +42,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
   return changeSeries(account, series.call_frequency_weeks, day, calls)
 }
 
-/** Without a card of it in hand: the call that is closest goes to that day. */
+/** Moves a series to a day for a store that was dropped there from the pool: its closest call goes there. */
 export function putSeries(account: string, day: string): Promise<Answer> {
   const own = writtenUpTo(day, callsOf(account), page.SETTINGS.get(account), rnToday())
   return moveSeries(account, day, closestTo(day, own, rnToday()) ?? callOn(day), own)

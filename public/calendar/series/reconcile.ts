@@ -10,7 +10,7 @@ import { seedsOf, workOf, type Call, type Plan, type Work } from './work.ts'
 const now = () => new Date().toISOString()
 const calls = () => client.from('rn_planned_calls')
 
-/** Where another page has taken the frequency away meanwhile, there is nothing to anchor. */
+/** Has a store's series run from a day. Writes nothing if another page has taken the frequency away since. */
 const anchorSeries = (account: string, day: string) =>
   client
     .from('rn_account_settings')
@@ -32,7 +32,10 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
   }
 }
 
-/** Asked for by store: a visit keeps the territory that it was made in. One that was opened for goods, and that nobody has begun, is none yet. */
+/**
+ * The visits that may have made one of the open calls. They are read by store, because a visit keeps the territory that it was made in. A visit that
+ * was opened for arrived goods, and that nobody has begun, doesn't count.
+ */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()
   const open = openCalls(plan, today)
@@ -53,7 +56,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
   return answers.flatMap(answer => (isLive(answer) ? answer.data : []))
 }
 
-/** Side by side: none needs what another one writes. */
+/** The writes that bring the plan in line. They can all run at once: none needs what another one writes. */
 function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
   const idsOf = (some: Call[]) => some.map(({ id }) => id)
   const rows = add.map(({ account, day }) => ({
@@ -89,8 +92,8 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
 }
 
 /**
- * For a plan that was read whole, and just now: what it does not show is taken for missing. Answers whether it wrote anything: how the calls
- * stand then only the database can tell.
+ * The plan has to be complete and fresh: a call that it doesn't show is taken for missing. Answers whether anything was written, and the calls have
+ * to be read again.
  */
 export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<boolean> {
   const today = rnToday()

@@ -1,4 +1,4 @@
-// What a plan lacks and what it has too much of, compared with the series of its stores. Only compared: nothing is written here.
+// Compares a plan with the series of its stores: which calls are missing, and which are too many. It writes nothing: `reconcile.ts` does.
 import type { Row } from '../../data/index.ts'
 import { rnAddDays } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -7,6 +7,7 @@ import { expectedDates, isAnchored, type Series } from './dates.ts'
 /** How far ahead calls are written. */
 const HORIZON_WEEKS = 12
 
+/** `rule_date`: the day of the store's series that the call stands for; null for a one-off. `pinned`: placed by hand, so the series leaves it. */
 export type Call = Row<'rn_planned_calls'>
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
 
@@ -17,7 +18,7 @@ export interface Plan<Settings extends Series = Series> {
   calls: Call[]
 }
 
-/** A skipped call holds its day, so that the series leaves it free, and is no call otherwise. */
+/** Whether a row counts as a call. A skipped one doesn't: it only keeps its day, so that the series puts no other call there. */
 export const stands = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
 
 const first = (calls: Call[]) =>
@@ -38,7 +39,7 @@ export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
 export interface Work {
   add: { account: Account; day: string }[]
   drop: Call[]
-  /** Moved by hand, and back on their own day. */
+  /** Calls that were moved by hand and are back on the day that the series wants. They no longer need their pin. */
   unpin: Call[]
 }
 
@@ -50,16 +51,16 @@ export function workOf({ accounts, settings, calls }: Plan, today: string): Work
     const own = callsOf.get(account.id) ?? []
     const series = settings.get(account.id)
     const spokenFor = new Set(own.map(({ rule_date }) => rule_date))
-    // The database holds one row for a store and a day, and leaves out another.
+    // The database takes one row for a store and a day, and ignores a second one.
     const taken = new Set(own.map(({ planned_on }) => planned_on))
-    // A series may have been given its first call beyond the horizon.
+    // Somebody may have started a series beyond the horizon. Its calls there have to count as wanted.
     const last = [...spokenFor].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     const wanted = expectedDates(series, today, last)
     for (const day of wanted)
       if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
-      // What lies before the day that a series runs from is left of its former rhythm, and stays.
+      // Calls before the day that the series runs from are left of an earlier frequency, and stay.
       const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')
       // Without its pin, a call that the series does not want would be dropped by the next load.
       const isSafe = call.planned_on < today || isBefore || wanted.includes(call.rule_date)

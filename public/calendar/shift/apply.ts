@@ -1,4 +1,4 @@
-// Moves the calls of the days that are cleared, and back.
+// Moves the calls of the picked days, and takes that back.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { $, counted, grouped, html } from '../../theme/index.ts'
 import { atWork, inTurn, type Answer } from '../change.ts'
@@ -12,13 +12,16 @@ import { shortDay } from '../words.ts'
 import { shiftMode } from './mode.ts'
 import type { Move, Shift } from './plan.ts'
 
-/** The moves that can be taken back, for as long as their line stands. */
+/** The moves that the "undo" link takes back, while it is on the screen. */
 let UNDO: Move[] = []
 
-/** Done, why not, or null: the plan will tell. */
+/** True when the call was moved, or else the reason. Null when no answer came: the plan will tell. */
 type Outcome = true | string | null
 
-/** No row was met. Browsers may send a move twice by themselves, and the second one finds the call where the first has put it. */
+/**
+ * The reason where no row was found. It may be wrong, because browsers may send a move twice by themselves, and the second one finds the call moved
+ * already. So `settled` looks at the plan.
+ */
 const changed = 'has changed in the meantime'
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
@@ -26,7 +29,10 @@ function outcomeOf({ data, error, status }: Answer): Outcome {
   return !!data?.length || changed
 }
 
-/** One after the other, because one may need the day that another leaves. Where two in a row get no answer, nobody is there. */
+/**
+ * Runs the moves one after the other, because one may need the day that another leaves. After two without an answer there is no signal, and the rest
+ * is not tried.
+ */
 async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promise<Outcome[]> {
   const outcomes: Outcome[] = []
   for (const move of moves)
@@ -37,7 +43,7 @@ async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promi
 const isCalledOn = (account: string, day: string) =>
   page.CALLS.some(call => call.account_id === account && call.planned_on === day && stands(call))
 
-/** Does it with each, and reads the plan again, which knows what became of whatever got no answer. */
+/** Runs `act` for each move and reads the plan again. Where an answer is missing or in doubt, `shows` looks for the move on the plan. */
 async function settled(
   moves: Move[],
   act: (move: Move) => Promise<Outcome>,
@@ -57,7 +63,7 @@ async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
   return outcomeOf(await moveOne({ id, planned_on: from }, to))
 }
 
-/** The earliest of a store's calls takes its series along. What was placed by hand goes by itself. */
+/** Moves a store's whole series, by the earliest of its picked calls. Picked calls that were placed by hand move by themselves. */
 async function moveAlong(moves: Move[]): Promise<Outcome> {
   const { account, call: first, to } = moves.at(-1)!
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
@@ -69,12 +75,12 @@ async function moveAlong(moves: Move[]): Promise<Outcome> {
   return call ? outcomeOf(await moveSeries(account, to, call, own)) : changed
 }
 
-/** `follow`: the series run from where their calls land. */
+/** `follow`: the stores' series move along, and run from where these calls land. */
 export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
   inTurn(async () => {
     const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
     const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
-    // The earliest day comes last: it is where a store's series begins.
+    // In each list the earliest day comes last: from there the store's series runs.
     const ofStore = grouped(moves, ({ account }) => account)
     const along = new Map<string, Outcome>()
     const outcomes = await atWork(() =>
@@ -114,7 +120,7 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     )
   })
 
-/** Backwards, because a call may stand on the day that another one left. */
+/** The last move is taken back first: its call may be on the day that another one has to return to. */
 const undoShift = (): Promise<void> =>
   inTurn(async () => {
     const moves = UNDO.toReversed()

@@ -6,7 +6,7 @@ import { page } from '../state.ts'
 import { applyShift } from './apply.ts'
 import { planShift, type Shift } from './plan.ts'
 
-/** What is not as one would expect. */
+/** Which calls can't move, or land on another day than the drag says, as sentences for the dialog. */
 function warnings({ moves, stuck, slid: { booked, past, weekend } }: Shift): unknown[] {
   const isScattered = booked > 0 && booked * 2 >= moves.length
   const slides = isScattered
@@ -36,7 +36,7 @@ export async function askShift(grabbed: string, target: string): Promise<void> {
     <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`,
     [
       { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },
-      // No series begins earlier than it did.
+      // Series only move to a later day.
       ...(plan.dir > 0
         ? [{ answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` }]
         : []),

@@ -1,4 +1,4 @@
-// Days are picked by a press, and all of them follow when one is dragged.
+// Picks days by a press, and moves the calls of all of them when one is dragged.
 import { $, counted, element, html } from '../../theme/index.ts'
 import { press } from '../drag/press.ts'
 import { afloat, dayUnder, showTarget } from '../drag/where.ts'

@@ -1,4 +1,4 @@
-// "Move calls…": while it is on, days are picked instead of looked at.
+// The button "Move calls…" turns this mode on: a press on a day then picks it, and its calls can be moved.
 import { $ } from '../../theme/index.ts'
 import { page, render } from '../state.ts'
 

@@ -1,4 +1,4 @@
-// Where the calls of the days that are cleared would land. Nothing is written before all of it is known.
+// Works out where the calls of the picked days would land. All of it is known before anything is written.
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, placeOf } from '../series/dates.ts'
 import { stands, type Account, type Call } from '../series/work.ts'
@@ -12,13 +12,15 @@ export interface Move {
 }
 
 export interface Shift {
-  /** In days; later is more than 0. */
+  /** How many days later the calls are to be; negative for earlier. */
   delta: number
   dir: 1 | -1
   moves: Move[]
   /** Calls that cannot move. */
   stuck: Call[]
-  /** How many land elsewhere than aimed at: because the store is called there already, because that day has passed, and off a weekend. */
+  /**
+   * How many calls land on another day than aimed at: because the store has a call there, because that day has passed, or because it is on a weekend.
+   */
   slid: { booked: number; past: number; weekend: number }
 }
 
@@ -29,7 +31,7 @@ interface Picked {
   SHOW_WEEKEND: boolean
 }
 
-/** None for the same day. */
+/** Null where a day was dropped on itself. */
 export function planShift(grabbed: string, target: string, page: Picked, today = rnToday()): Shift | null {
   const delta = daysFrom(grabbed, target)
   if (!delta) return null
@@ -39,7 +41,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   const taken = new Set(page.CALLS.filter(stands).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)))
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
-  // Whichever goes first leaves its day to the next call of the same store.
+  // In this order each call leaves its day before the store's next one may need it.
   for (const day of [...page.PICKED].sort((a, b) => dir * b.localeCompare(a))) {
     const calls = page.CALLS.filter(({ planned_on, status }) => planned_on === day && status === 'planned')
     for (const call of calls.sort((a, b) => nameOf(a).localeCompare(nameOf(b)))) {

@@ -19,7 +19,7 @@ export const sundayOf = (day: string): string => rnAddDays(day, -dowOf(day))
 
 const monthOf = (day: string) => day.slice(0, 7)
 
-/** The first day of the month that lies so many months on. */
+/** The first day of this day's month, or of the month that comes `on` months later. */
 function monthStart(day: string, on = 0): string {
   const date = rnMidday(day)
   return rnIsoOf(new Date(date.getFullYear(), date.getMonth() + on, 1, 12))
@@ -60,7 +60,7 @@ export const dayMin = ({ SPAN }: View): number => heights[SPAN]
 export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
   SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 
-/** The focus after a press on an arrow. Weeks slide one by one, however many show. */
+/** The day to focus on after a press on an arrow. Weeks move one at a time, however many are shown. */
 export function stepped({ SPAN, FOCUS }: View, direction: 1 | -1): string {
   if (SPAN === 'month') return monthStart(FOCUS, direction)
   return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)

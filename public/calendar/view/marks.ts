@@ -1,4 +1,4 @@
-// Which calls fell in a week for which their store was paid incentives.
+// Reads which stores were paid incentives in which week: their calls of that week show a "$".
 import { client } from '../../page/index.ts'
 import { readPaid } from '../../session/index.ts'
 import { placeOf } from '../series/dates.ts'
@@ -10,7 +10,7 @@ let reading = unchanged
 
 async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
   const { data, error } = await readPaid(client, { list: weeks }, stores)
-  // The view has moved on meanwhile, and has asked anew.
+  // Other weeks are on the screen since, and their incentives are being read.
   if (page.SPIFFWEEKS !== key) return false
   reading = unchanged
   page.SPIFFW = new Map()
@@ -21,7 +21,7 @@ async function read(stores: string[], weeks: string[], key: string): Promise<boo
   return true
 }
 
-/** Answers whether there is something to draw anew. Only another window of weeks costs a request. */
+/** Reads the incentives of the weeks on the screen, unless they are known. Answers whether the page has to be drawn again. */
 export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
   const weeks = weekEndsInView(page)
   const key = weeks.join()
@@ -32,7 +32,7 @@ export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boo
   return reading
 }
 
-/** Draws at once, and again when the marks of other weeks have come. */
+/** Draws at once, and again when the incentives of newly shown weeks were read. */
 export async function renderWithSpiffs(): Promise<void> {
   await render()
   if (!page.ORG && (await loadSpiffs())) await render()

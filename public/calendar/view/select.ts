@@ -2,7 +2,7 @@
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
-/** What answers a press itself, or ignores it. */
+/** A press on one of these doesn't highlight the day. */
 const own = 'a, button, input, select, label, .call, .strip'
 
 function selectDay(day: string): void {

@@ -1,4 +1,4 @@
-// What a kit is made of, as it stands on file.
+// Reads the parts that the selected product's kit is made of.
 import { client, newest } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page, type Component } from '../state.ts'
@@ -16,7 +16,7 @@ export const openContents = newest(read, ({ data, error }, id) => {
 const asText = (kit: Component[]) =>
   kit.map(({ id, component_part_no, qty }) => `${id} ${component_part_no} ${qty}`).join()
 
-/** What colleagues have made of it meanwhile, unless somebody is at work there. */
+/** After a save, shows what colleagues have changed in the kit, unless somebody is changing the form again. */
 export async function showTheirs(id: string): Promise<void> {
   const { data } = await read(id)
   if (!data || page.FORM_OF !== id || page.SAVING || detailDirty() || $('kit').contains(document.activeElement)) return

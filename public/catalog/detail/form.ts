@@ -1,4 +1,4 @@
-// The selected product's form: its named boxes stand in the page and are filled, its kit contents and prices are drawn.
+// The selected product's form. Most of its boxes are in the page's markup, and are filled here; kit contents and prices are drawn.
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
@@ -41,7 +41,7 @@ export const detailDirty = (): boolean =>
   !!page.DETAIL_SAVED &&
   [page.DETAIL_SAVED, ...page.DETAIL_SENT].some(known => detailSnapshot(known) !== detailSnapshot(readDetail()))
 
-/** Shows what is known at once; the kit contents are on their way. */
+/** Fills the form with what the list knows of the product. Its kit contents are still being read. */
 function drawDetail(): void {
   const { SEL: product, CANEDIT } = page
   $('nothing').hidden = !!product
@@ -62,7 +62,7 @@ function drawDetail(): void {
   samePrice()?.focus()
   page.DETAIL_SAVED = readDetail()
   page.DETAIL_SENT = []
-  // The walk leaves the cursor where it is: typing replaces the next product's value.
+  // Enter opens the next product with the cursor in the same box (`walk.ts`). Its value is selected, so that typing replaces it.
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement && $('form').contains(box))) return
   if (box.dataset.rnKeypad !== undefined) {
@@ -75,7 +75,7 @@ function drawDetail(): void {
 
 const kitHeading = (isKit: boolean) => html`Kit contents${!isKit && html`<small> — not a kit</small>`}`
 
-/** The contents have been read, or could not be: then a save leaves them alone, and there is nothing to type into. */
+/** Draws the kit contents. `components` is null when they could not be read: then there is nothing to type into, and a save leaves them alone. */
 export function drawKit(components: Component[] | null, why = ''): void {
   const { is_kit, contains_raw } = page.SEL!
   draw(
@@ -114,7 +114,7 @@ export function wireForm(): void {
   wireBom()
 }
 
-/** Kit rows come and go with their buttons, and tell whether the catalogue knows the part. */
+/** Adds and removes kit rows, and marks part numbers that the catalogue doesn't know. */
 function wireBom(): void {
   $('kit').addEventListener('change', event => {
     const box = event.target as HTMLInputElement

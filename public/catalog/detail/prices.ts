@@ -7,7 +7,7 @@ import { page, type PriceList, type Product } from '../state.ts'
 const money = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
 const own = 'spiff — this sheet carries its own'
 
-/** A territory carries some of the lists. Of the others its reps read no price, of no product. */
+/** Whether this person can see the prices on a list. Reps see none of those that their territory doesn't carry. */
 const isCarried = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 
@@ -43,10 +43,10 @@ const heading = (product: Product) => {
   return `Price on ${on} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
 }
 
-/** On a touch screen the form's figures are typed on the page's own keypad: only its Enter walks on to the next product. */
+/** On a touch screen the form's figures are typed on the page's own keypad: only its Enter opens the next product (`walk.ts`). */
 export const claimFigures = () => rnKeypad.claim($('form'), 'input[type=number]')
 
-/** Without the prices there is nothing to type into: what is typed would hide the ones on file. */
+/** Draws the prices. While they are not read there are no boxes: a price that is typed then would hide the one on file. */
 export function drawPrices(): void {
   const { SEL, PRICES, LISTS } = page
   if (!SEL) return
@@ -80,7 +80,7 @@ export function drawPrices(): void {
   claimFigures()
 }
 
-/** Called before another product is drawn. Answers its box for the price that somebody is typing: on the same list, and in force. */
+/** Called before another product is drawn. The answer finds the box there that matches the one with the cursor: on the same list, and in force. */
 export function followPrice(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list
@@ -94,7 +94,7 @@ export function followPrice(): () => HTMLInputElement | null {
 
 const priceBox = (line: Element) => line.querySelector<HTMLInputElement>('[data-price]')!
 
-/** A line whose price has just been written. All boxes stay where they are: somebody may be typing into one. */
+/** Shows a price that was just saved in its line. The boxes themselves stay, because somebody may be typing into one. */
 export function showWritten({ line, list, price }: PriceLine, row: Price): void {
   const fresh = element(datedLine(list, row, rowsFor(page.MEMBERSHIP.get(row.product_id), list.id)))
   const box = priceBox(line)
@@ -109,7 +109,7 @@ export function showWritten({ line, list, price }: PriceLine, row: Price): void 
   $('prices').querySelector('h3')!.textContent = heading(page.SEL!)
 }
 
-/** Lists and prices that came or changed take their place among the others, unless somebody is typing there. */
+/** Draws the prices again when lists or prices have changed, unless somebody is typing there. */
 export function settlePrices(): void {
   const boxes = [...$('prices').querySelectorAll('input')]
   if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
@@ -125,7 +125,7 @@ export interface PriceLine {
   tech: string
 }
 
-/** What stands in the boxes, in screen order. */
+/** What the price boxes hold, from top to bottom. */
 export const typedPrices = (): PriceLine[] =>
   [...$('prices').querySelectorAll<HTMLElement>('.line')].map(line => {
     const box = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''

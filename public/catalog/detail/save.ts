@@ -29,7 +29,7 @@ export async function save(): Promise<boolean> {
   }
 }
 
-/** A box that the keypad took is a text box, and lets anything in. */
+/** Whether a figure box holds no number. A box that uses the page's keypad is a text box, which doesn't check that. */
 const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
   validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
 
@@ -69,7 +69,7 @@ async function saveOnce(): Promise<boolean> {
   return true
 }
 
-/** Null leaves the contents as they are by now: nobody touched them here, or they could not be read. */
+/** The kit contents to be written. Null where nobody has changed them here, or where they could not be read. */
 function contentsToWrite({ kit }: Typed, known: Typed[]) {
   if (!page.KIT || known.every(one => JSON.stringify(one.kit) === JSON.stringify(kit))) return null
   const layers = partLayers(page.PRODUCTS)
@@ -97,12 +97,12 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     const row = page.KIT!.find(row => row.id === id)
     return row && { component_part_no: row.component_part_no, qty: row.qty }
   }
-  /** A quantity is that of its part: an import of the master sheet puts another one into the same place. */
+  /** A quantity is changed only while its row still has the same part: an import of the master sheet may have put another part there. */
   const ofItsPart = (now: { component_part_no: string; qty: number }, known: ReturnType<typeof knownAs>) =>
     known && 'qty' in changesOf(now, known)
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
       : known
-  // Of an earlier save without an answer more may stand than was read.
+  // An earlier save without an answer may have added rows that this page has never read.
   const all = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
   const gone = [...all].filter(id => !kit.some(row => row.id === id))
   const rows = [
@@ -122,7 +122,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
   const written = new Map(answer.data!.map(row => [row.id, row]))
-  // What a colleague has added shows later: what this form has never shown, its next save can't take off.
+  // Only rows that the form has shown: its next save takes off every row of `page.KIT` that is not on the form.
   const stays = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
   page.KIT = [...stays, ...written.values()]
   page.SEL!.is_kit = page.KIT.length > 0
@@ -158,7 +158,7 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   return null
 }
 
-/** Puts the product on a list from today on. Pressed again it is the same row, which goes if its boxes are blank by then. */
+/** Puts the product on a list from today on. A second save writes the same row again, or takes it off if its boxes were emptied. */
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
   const row = newPrice(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as NewPrice)

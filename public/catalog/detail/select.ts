@@ -16,7 +16,7 @@ export async function selectProduct(id: string): Promise<void> {
     if (!page.WALKING) sayOfSave('')
     void changed('shown')
   }
-  // It stands below the whole list.
+  // In one column, the form is below the whole list.
   if (oneColumn.matches && !page.WALKING) $('detail').scrollIntoView()
   if (page.FORM_OF !== id || page.KIT === null) await openContents(id)
 }

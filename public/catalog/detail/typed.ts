@@ -1,8 +1,8 @@
-// What stands in the detail form, as text, and what becomes of it in the database.
+// The product's form as text, and as the columns that are written from it.
 import { exactPart } from '../../session/index.ts'
 
 export interface KitLine {
-  /** Made with the line: however often it is sent, it is the same row. */
+  /** Made with the line, so that a line that is sent twice is still one row. */
   id: string
   part: string
   qty: string
@@ -21,7 +21,7 @@ export interface Typed {
   kit: KitLine[]
 }
 
-/** Tells unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
+/** The form as one text, to tell whether there is unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
 export function detailSnapshot({
   part_short,
   description,

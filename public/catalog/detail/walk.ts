@@ -1,17 +1,17 @@
-// A column of figures is typed without the mouse: Enter saves and opens the next product, the cursor in the same box. Whoever types
-// does not wait for the page: what is typed while a save runs is meant for the next product, and waits until that shows.
+// Lets people type a column of figures without the mouse: Enter saves and opens the next product, with the cursor in the same box. Nobody has to wait
+// for the page: keys that are pressed while a save runs are meant for the next product, and are typed when it shows.
 import { $ } from '../../theme/index.ts'
 import { after } from '../list/rows.ts'
 import { page, whenChanged } from '../state.ts'
 import { save, sayOfSave } from './save.ts'
 import { selectProduct } from './select.ts'
 
-/** Keys that wait for their product. */
+/** Keys that are meant for products that don't show yet. */
 let ahead: ('Enter' | (() => unknown))[] = []
-/** The product on screen is done with. */
+/** Enter was pressed for the product on the screen: further keys are for the next one. */
 let isDone = false
 let catchingUp = false
-/** Something was typed since the last Enter: pressed twice in a row it goes on once. */
+/** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
 let typed = false
 
 /** Whether a key is for a later product than the one on screen. */
@@ -42,7 +42,7 @@ async function walk(): Promise<void> {
 async function saveAndNext(): Promise<boolean> {
   isDone = true
   await page.SAVING
-  // Its contents may still be on their way.
+  // A save needs the kit contents, which may not have been read yet.
   if (page.SEL && page.FORM_OF !== page.SEL.id) await selectProduct(page.SEL.id)
   const isSaved = await save()
   const next = after(page.SEL?.id)
@@ -51,7 +51,7 @@ async function saveAndNext(): Promise<boolean> {
     return page.SEL?.id === next.id
   }
   if (isSaved) sayOfSave('Saved — that was the last one in this list.', 'ok', false)
-  // Whoever types on without looking must not type into this product.
+  // Takes the cursor out of the form: somebody who types on without looking would change this product.
   if ($('form').contains(document.activeElement)) $('save').focus({ preventScroll: true })
   return false
 }
@@ -97,11 +97,11 @@ export function wireWalk(): void {
     } else if (isAhead()) {
       if (key === 'Tab') hold(event, () => goToBox(shiftKey ? -1 : 1))
       if (key === ' ' && target.type === 'checkbox') hold(event, () => (document.activeElement as HTMLElement).click())
-      // They would change a figure that has just been saved.
+      // The arrow keys would change a figure that has just been saved.
       if (key === 'ArrowUp' || key === 'ArrowDown') event.preventDefault()
     }
   })
-  // The page's own keypad types without any keyboard.
+  // The page's own keypad causes no keyboard events, so its keys are held back here.
   document.addEventListener(
     'pointerdown',
     event => {

@@ -1,4 +1,4 @@
-// Takes the prices in force away as a workbook, which the import reads back.
+// Exports the prices in force as a workbook, which the Import page can read.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, pressed, tell } from '../../page/index.ts'
 import { loadXlsx, rnToday, saveWorkbook } from '../../session/index.ts'
@@ -19,7 +19,7 @@ async function exportMaster(): Promise<void> {
 
 async function exported(): Promise<string> {
   await loadXlsx()
-  // A workbook without some of the products would look like all of them.
+  // Nobody could tell from the workbook that some products are missing.
   if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
   const [inForce, contents] = await Promise.all([

@@ -68,7 +68,7 @@ function rowOf(product: Product) {
     <td class="n price">${price === null ? html`<span class="pill">no price</span>` : dollars(price)}</td></tr>`
 }
 
-/** After a save the others keep their place and order. */
+/** After a save only the row of the saved product is drawn again. The list keeps its order, even if that row belongs elsewhere now. */
 function redrawSelected(): void {
   const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
   say(found)
@@ -90,7 +90,7 @@ function keepSelInView(): void {
   const floor = Math.min(bottom, (visualViewport?.height ?? innerHeight) - keypad)
   const roof = top + $<HTMLTableElement>('list').tHead!.offsetHeight
   const height = row.bottom - row.top
-  // One more row shows where the walk goes next.
+  // One more row below it shows which product Enter would open next.
   const ahead = floor - roof > 3 * height ? height : 0
   if (row.bottom + ahead > floor) box.scrollTop += row.bottom + ahead - floor
   else if (row.top < roof) box.scrollTop -= roof - row.top
@@ -112,7 +112,7 @@ let order: { column: number; numeric: boolean; direction: number } | null = null
 const inOrder = (found: Product[]): Product[] =>
   order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found
 
-/** As any other list does, but over all products: few of their rows are in the page. */
+/** Sorts the products and not the rows, as other lists do: few of the rows are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
   const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()).map(valueIn(column)))

@@ -9,7 +9,7 @@ import { sameName } from './names.ts'
 
 const say = (message: string) => tell('nlMsg', message)
 
-/** The new list's own, however often it is sent. */
+/** The new list's id, made when the dialog opens: pressed again after a lost answer, the button makes no second list. */
 let id = ''
 
 async function open(): Promise<void> {

@@ -4,7 +4,7 @@ import type { Product } from '../state.ts'
 
 const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
-/** Accounts and workbooks pick their list by name, whatever its capitals and blanks. */
+/** Whether two lists have the same name. Capitals and blanks don't count, because accounts and workbooks find their list by name. */
 export const sameName = (one: string, other: string): boolean => folded(one) === folded(other)
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
@@ -16,7 +16,7 @@ export const takenBy = <P extends Named>(products: P[], part: string): P | undef
 export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
   products.filter(product => normPart(product.part_no) === normPart(part))
 
-/** The product that already answers to a short form. */
+/** The product that a short number already means. */
 export const answersTo = <P extends Named>(products: P[], short: string): P | undefined =>
   products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ??
   takenBy(products, short)

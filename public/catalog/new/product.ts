@@ -13,11 +13,11 @@ import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
 const box = (column: string) => boxOf(`np_${column}`)
 const say = (message: string) => tell('npMsg', message)
 
-/** The new product's own, however often it is sent. */
+/** The new product's id, made when the dialog opens: pressed again after a lost answer, the button makes no second product. */
 let id = ''
-/** As it was created. */
+/** The product as this dialog has saved it. If its prices fail, the next press writes only what was changed since. */
 let sent: Partial<Product> | null = null
-/** The days from which its prices were to hold. Those of a press without an answer may have landed under another one. */
+/** All start dates that were sent. Prices of a press without an answer may be on file under another date, and are taken off by the next press. */
 let days = new Set<string>()
 
 async function open(): Promise<void> {
@@ -53,7 +53,7 @@ function drawNewLists(): void {
   )
 }
 
-/** Says what the numbers mean to whoever types them later; nothing here stops the product. */
+/** Warns when the part number or the short number comes close to another product's. The product can be made all the same. */
 function warn(): void {
   const others = page.PRODUCTS.filter(product => product.id !== id)
   const part = box('part_no').value.trim()
@@ -144,7 +144,7 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
   )
 }
 
-/** In its place by part number; a second try puts it there once. */
+/** Puts the product into its place by part number, and only once after a second try. */
 function addProduct(product: Product): void {
   const others = page.PRODUCTS.filter(other => other.id !== product.id)
   const after = others.findIndex(other => other.part_no > product.part_no)

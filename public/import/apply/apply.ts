@@ -1,4 +1,4 @@
-// "Apply to database": writes a workbook, table by table. Every step can be taken again, and touches only what differs.
+// "Apply to database": writes a workbook, table by table. Every step can be repeated, and touches only what differs.
 import { tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { bySpelling } from '../forecast.ts'
@@ -27,7 +27,7 @@ async function apply(parsed: Parsed): Promise<void> {
   say('Done.', 'ok')
 }
 
-/** The browser asks whoever leaves now whether they mean it. */
+/** Has the browser ask before somebody leaves the page while it writes. */
 const askFirst = (event: Event) => event.preventDefault()
 
 async function applyNow(): Promise<void> {

@@ -1,4 +1,4 @@
-// The price lists and the products of a workbook.
+// Writes the price lists and the products of a workbook.
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { given } from '../reads.ts'
@@ -30,7 +30,7 @@ export async function writeLists(
   return new Map(written.map(({ id, name }) => [name, id]))
 }
 
-/** A list is one when its sheet has spiffs. One that was made for them and is still without any stays one. */
+/** Whether a list is marked as having spiffs: its sheet has some, or it was made for them and has none so far. */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
   const known = lists.find(list => list.name === name)

@@ -1,4 +1,4 @@
-// What the kits of a workbook contain.
+// Writes what the kits of a workbook contain.
 import { lots } from '../../data/index.ts'
 import { client, removal } from '../../page/index.ts'
 import { byKit, kitChanges, partLayers, resolvePart } from '../../session/index.ts'
@@ -26,7 +26,8 @@ export async function writeContents(
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
     }
     await replace(onFile.kits, [...parents.values()], rows)
-    // Last, because a cell that says what is on file is not read again.
+    // The sheet's own words are written last. Once they are on file, the next import skips a kit with the same words, so its contents have to be
+    // there.
     for (const batch of lots(kitWords(parsed, distributor_id, onFile.same), 400))
       given(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
     say(html`  ${bold(rows.length)} components`, 'ok')
@@ -39,7 +40,7 @@ export async function writeContents(
   prog(60)
 }
 
-/** A kit may name any part of the catalogue, also one that this workbook lacks. */
+/** Finds the product that a kit's part number means, in the whole catalogue: the workbook may lack it. */
 function resolverOf({ products }: OnFile, written: Written[]): (part: string) => string | null {
   const all = new Map<string, Written>([...products, ...written].map(product => [product.part_no, product]))
   const layers = partLayers([...all.values()].sort((a, b) => (a.part_no < b.part_no ? -1 : 1)))

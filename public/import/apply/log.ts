@@ -1,4 +1,4 @@
-// The running account of an import.
+// The log of an import, with its progress bar.
 import { lots } from '../../data/index.ts'
 import { $, element, html, type Markup } from '../../theme/index.ts'
 

@@ -1,4 +1,4 @@
-// Which products are on which lists, and what they cost there.
+// Writes which products are on which lists, and what they cost there.
 import { client } from '../../page/index.ts'
 import { grouped, html } from '../../theme/index.ts'
 import type { InForce } from '../forecast.ts'
@@ -23,7 +23,7 @@ export async function writeMemberships(
     )
   }
   await inBatches(rows, 500, [60, 90], async batch => {
-    // Written together, a column that one row leaves out would be emptied there.
+    // Only rows with the same columns are written together: where one row leaves out a column, it would be emptied there.
     for (const alike of grouped(batch, row => Object.keys(row).join()).values()) {
       const key = { onConflict: 'price_list_id,product_id,effective_from' }
       given(await client.from('rn_price_list_items').upsert(alike, key))
@@ -33,7 +33,7 @@ export async function writeMemberships(
   say(html`  ${bold(rows.length)} memberships${same}`, 'ok')
 }
 
-/** Corporate prices stand on every list that has a row of the day, also on lists that the workbook lacks. */
+/** Writes the corporate prices onto every list on which the part has a row of this start date, also onto lists that the workbook lacks. */
 export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<string, string>): Promise<void> {
   say('OEM pricing…')
   const parts = [...oem].flatMap(([part, { price, incentive }]) => {

@@ -21,9 +21,9 @@ type Column = Exclude<keyof Product, 'part_no' | 'components'>
 
 export interface Columns {
   SHEET_HAS: Column[]
-  /** Those of them that a blank cell never empties. */
+  /** The columns among them that a blank cell never empties. */
   KEEP_COLS: Column[]
-  /** Contents can be told from a repeated description only where there is one. */
+  /** Whether kit contents are read at all: without a column of descriptions, nobody can tell them from a repeated description. */
   judgesKits: boolean
 }
 
@@ -47,8 +47,8 @@ type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_
 type OnFile = Values & { part_no: string }
 
 /**
- * The kits, by part number, of which the workbook says what the catalogue would, or what it said the last time: they stay, however its words
- * would be read, and whatever somebody has made of them since.
+ * The products whose kit contents stay as they are, by part number. The workbook says of them what it said the last time, or what an export of the
+ * catalogue would say, or nothing that can be read.
  */
 export function sameKits(
   { products }: Parsed,
@@ -61,9 +61,9 @@ export function sameKits(
       const product = products.get(known.part_no)
       if (!product) return []
       const isUnread = product.contains_raw === undefined
-      // A kit without contents has lost them to an import that broke off.
+      // A kit without contents has lost them to an import that broke off, and gets them again.
       const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
-      // Words that name no part say nothing against the contents that somebody has put together.
+      // Words that name no part are no reason to drop contents that somebody has put together.
       const isUnclear = !!product.contains_raw && !product.is_kit && rows.length > 0
       return isUnread || isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows)
         ? [[known.part_no, rows]]
@@ -84,8 +84,8 @@ const isBlank = (value: unknown) =>
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 /**
- * The workbook's products, but for what the catalogue knows better. A part that is missing on the tab of the manufacturer's parts stays one of them
- * in the catalogue, unless the workbook `untags`.
+ * The products to be written. Where the catalogue knows better, its values stay. So does its mark on a manufacturer's part that the tab of these
+ * parts lacks, unless somebody has chosen otherwise (`untags`).
  */
 export function productRows(
   { products, untags }: Parsed,
@@ -111,7 +111,7 @@ export function productRows(
       kept.cases.push({ part, kept: known.case_qty, sheet: values.case_qty })
       values.case_qty = known.case_qty
     }
-    // A short name that is more than the part number again was given by somebody.
+    // A short name that differs from the part number was given by somebody, and stays.
     const short = known?.part_short?.trim()
     const isCurated = short && folded(short) !== folded(part) && folded(short) !== folded(values.part_short)
     if (isCurated && SHEET_HAS.includes('part_short')) {
@@ -123,7 +123,7 @@ export function productRows(
   return { rows, kept }
 }
 
-/** What the sheet says of each kit that is not as it was. */
+/** What the sheet says that a product contains, in its own words, for every product whose contents are written. */
 export const kitWords = ({ products }: Parsed, distributor_id: string, same: Map<string, KitRow[]>) =>
   [...products.values()]
     .filter(({ part_no }) => !same.has(part_no))
@@ -131,7 +131,7 @@ export const kitWords = ({ products }: Parsed, distributor_id: string, same: Map
 
 type Resolve = (part: string) => string | null
 
-/** Kit contents; `parents` finds a product's own row, `resolve` whatever a kit names. */
+/** The rows of the kits' contents. `parents` has the products' ids by part number; `resolve` finds the product that a part number in a kit means. */
 export function componentRows(
   { products }: Parsed,
   parents: Map<string, string>,
@@ -164,7 +164,7 @@ export function componentRows(
   return { rows, clashes }
 }
 
-/** A dated import stands beside the prices in force, and holds only what moves. */
+/** Whether the prices have a start date. Then they are added beside those in force, and only where something changes. */
 export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
 
 export function membershipRows(
@@ -176,11 +176,11 @@ export function membershipRows(
 ): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended' | 'unpaid'> } {
   const { withPricing, priceFrom } = parsed
   const dated = isDated(parsed)
-  // Prices of the first day are written in place, whatever has superseded them.
+  // Prices without a start date overwrite earlier ones without one, whatever has superseded these.
   const overwrites = withPricing && !dated
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
-  // Corporate prices are written onto rows of the day, so their parts need one on every list.
+  // `writeOemPrices` updates rows of this start date, so a corporate part needs such a row on every list.
   const corporate = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), named.get(part)].map(key => [key, prices] as const)),
   )
@@ -193,7 +193,7 @@ export function membershipRows(
       if (!price_list_id || !product_id) continue
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
       const oem = withPricing ? (corporate.get(upper(part)) ?? corporate.get(product_id)) : undefined
-      // A corporate price that can't be read leaves the one in force, and not the sheet's.
+      // Where the corporate price can't be read, the price in force stays. The sheet's own price doesn't take its place.
       const said = oem && oem.price === undefined ? { ...member, price: undefined } : member
       const will = standing(said, current)
       if (current && !oem && isUnchanged(will, current)) {
@@ -201,14 +201,14 @@ export function membershipRows(
         continue
       }
       plan[current ? 'changed' : 'brandNew'] += 1
-      // A new row holds everything; one that is there, only what the workbook says.
+      // A dated row is new and needs every column. One that is on file gets only what the workbook says.
       const { advi, tech, price } = dated ? will : said
       const master = price === null ? null : 'master'
       rows.push({
         price_list_id,
         product_id,
         distributor_id,
-        // Without prices nothing supersedes the row in force: its spiffs are written there.
+        // An import without prices supersedes nothing: its spiffs are written onto the row in force, if there is one.
         effective_from: dated ? priceFrom : (current?.effective_from ?? priceFrom),
         ...(advi !== undefined && { advisor_spiff: advi }),
         ...(tech !== undefined && { tech_spiff: tech }),

@@ -1,4 +1,4 @@
-// Reads the workbook in hand, anew with every choice that changes what it would do.
+// Reads the chosen workbook, and reads it again after every choice that changes what the import would do.
 import { boxOf } from '../../page/index.ts'
 import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ import type { Spelled } from '../workbook/spelling.ts'
 import { spread, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
-/** Counts the wishes: a newer one drops the reading under way. */
+/** Counts how often a reading was asked for. A newer one drops the one that is under way. */
 let wish = 0
 let underWay: File | null = null
 
@@ -32,7 +32,7 @@ async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   const mine = wishFor(wrong ? null : file)
   if (wrong) return showProblem(wrong)
-  // What "Apply" would write by now is not what was asked for last.
+  // Until this is read, "Apply" would write what was chosen before.
   showImpossible('Reading…', 'busy')
   const found = await read(file, mine)
   if (mine !== wish) return
@@ -52,7 +52,7 @@ const unread = (what: string, { message }: { message: string }) =>
 
 type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
 
-/** What the page knows from then on, or why nothing can be told. */
+/** What the page needs to know of the workbook, or in words why nothing can be imported. */
 async function read(file: File, mine: number): Promise<string | Found> {
   let sheets: Sheet[]
   try {
@@ -95,14 +95,17 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
   })
 }
 
-/** What could not be read counts as not on file: the forecast only informs. */
+/**
+ * What the import would do to the prices; null where it has nothing to tell. If the prices on file can't be read, it compares with none: this only
+ * informs.
+ */
 async function pricePlan(
   parsed: Parsed,
   lists: { id: string; name: string }[],
   products: (Spelled & { id: string })[],
 ): Promise<PricePlan | null> {
   const members = [...parsed.lists.values()].flatMap(list => [...list.values()])
-  // Without prices it only tells whose incentives would end.
+  // Without prices, it only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
   const day = parsed.withPricing ? parsed.priceFrom : rnToday()
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }

@@ -1,4 +1,4 @@
-// What the workbook in hand would do: the sums, and what to look at twice.
+// Shows what the chosen workbook would do: how much of what, and what to look at twice.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, draw, grouped, html, type Markup } from '../../theme/index.ts'
 import { clearLog } from '../apply/log.ts'
@@ -8,7 +8,7 @@ import { BASELINE_FROM, type Parsed } from '../workbook/read.ts'
 import { unsaid } from './twins.ts'
 import { warningsOf } from './warnings.ts'
 
-/** Takes "Apply" away; what is asked for cannot be written, or not yet. */
+/** Disables "Apply", and says why. */
 export function showImpossible(why: string, tone?: 'busy'): void {
   boxOf('apply').disabled = true
   tell('applyMsg', why, tone)
@@ -77,7 +77,7 @@ function showPreview(): void {
   else if (unsaid(parsed).length) showImpossible('Say first which parts the numbers above are.', 'busy')
 }
 
-/** Nothing can be applied, and why. */
+/** Shows why nothing can be imported, in place of the preview. */
 export function showProblem(why: string): void {
   draw($('tabs'), html``)
   draw($('summary'), html`<p class="msg">${why}</p>`)

@@ -1,4 +1,4 @@
-// The tabs of the workbook in hand. Each can be left out.
+// The list of the workbook's tabs. Each can be left out.
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
@@ -40,7 +40,10 @@ function lineOf(tab: Tab, i: number): Markup {
   </label></li>`
 }
 
-/** A store is billed for whatever is not the manufacturer's, also on slips that are still open. */
+/**
+ * Asks about parts that are the manufacturer's on file, and that the workbook no longer has on the tab of such parts. If they are not the
+ * manufacturer's any more, stores are billed for them, also on slips that are still open.
+ */
 function askUntag(parts: string[]): Markup {
   const [are, them] = parts.length === 1 ? ['is', 'it'] : ['are', 'them']
   return html`<p class="gold"><b>${counted(parts.length, 'part')} that ${are} the manufacturer's on file ${are} not on ${OEM_TAB}</b>:
@@ -74,7 +77,7 @@ function showTabs(): void {
     ${untagged.length > 0 && askUntag(untagged)}
     ${page.PARSED && askTwins(page.PARSED)}`,
   )
-  // A keyboard goes on where it was.
+  // The control that had the focus has it again.
   if (focused) document.getElementById(focused)?.focus()
 }
 

@@ -1,14 +1,15 @@
-// New part numbers that are on file with other zeros. They may have lost theirs in a spreadsheet, or be parts of their own: who knows the parts says so.
+// New part numbers that differ from one on file only by leading zeros. They may have lost theirs in a spreadsheet, or be parts of their own: the page
+// asks.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import type { Parsed } from '../workbook/read.ts'
 import type { Spelled } from '../workbook/spelling.ts'
 
-/** Those that nobody has said anything of yet. */
+/** The numbers for which nobody has chosen yet. */
 export const unsaid = ({ notes: { twins } }: Parsed): string[] =>
   [...twins.keys()].filter(written => !page.MEANT.has(written))
 
-/** Of several on file nobody can tell which one is meant. */
+/** Takes each number for the part on file that it resembles. Where it resembles several, somebody has to choose. */
 export function meanOnFile({ notes: { twins } }: Parsed): void {
   for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
 }

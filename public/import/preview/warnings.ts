@@ -6,7 +6,7 @@ import type { Parsed, Product } from '../workbook/read.ts'
 
 interface Ambiguous {
   short: string
-  /** It is the number of a product as well. */
+  /** Whether the short number is also a product's own part number. */
   isPart: boolean
   claimants: string[]
 }

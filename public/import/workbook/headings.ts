@@ -2,7 +2,7 @@
 import { textIn, type Cell } from '../../session/index.ts'
 import { monthOf } from '../../workbook-reader/runsheet/dates.ts'
 
-/** In this order: the first that matches takes a heading. */
+/** What a heading means. The first pattern that matches it counts. */
 export const HDR = {
   part_no: /^((proper )?part number|part no\.?|item|sku|product sku)$/i,
   part_short: /^part #$/i,
@@ -21,7 +21,7 @@ export const HDR = {
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
 }
 
-/** A dealer's own number may be called so as well: it counts where no other heading names the part. */
+/** Such a column may hold a dealer's own numbers. It counts only where no other heading names the part. */
 const PLAIN = /^part n/i
 
 /** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
@@ -29,10 +29,10 @@ export const SKU_HDR = /^(product )?sku$/i
 
 export type Key = keyof typeof HDR
 
-/** The first of these that a tab has. */
+/** The headings of prices. Where a tab has several, the first one of this list counts. */
 export const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
 
-/** A price counts as one, whichever heading it stands under. */
+/** All headings of prices count as `price`. */
 export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
 
 /** The headings, as many as the widest row has cells, and where the rows below them begin. */
@@ -48,7 +48,7 @@ export function headingsOf(rows: Cell[][]): { headings: string[]; from: number }
 export const keyOf = (heading: string): Key | undefined =>
   (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
 
-/** No part is called so. */
+/** Whether a cell is a heading such as "Part #", and no part number. */
 export const isPartHeading = (text: string): boolean =>
   /^((proper )?part|product|item|sku)s?( ?(#|no\.?|numbers?|code|sku))?$/i.test(text)
 
@@ -60,8 +60,9 @@ const kindOf = (heading: string): Key | undefined => {
 }
 
 /**
- * The headings from this row on: it names the part and something else, as each table of a tab does, and perhaps in another order. What it doesn't
- * name stands where it stood in the first one. Words that nobody knows are headings where figures stand by now (`current`): else they may be a title.
+ * A tab may have several tables below each other. Answers the headings from this row on, or null if it holds no headings: it has to name the part
+ * and something else. Columns that it doesn't name keep their heading of the first table. Unknown words count as headings only over a column that has
+ * held figures so far, by its `current` heading: elsewhere they may be a title.
  */
 export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
@@ -69,7 +70,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const named = new Set(texts.map(kindOf))
   const isRenamed = current.some((before, i) => figures.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
-  // A tab may have prices of two years: where a table lacks one of them the other has not moved.
+  // Whether a column is in another place now. Where a tab has prices of two years and this table lacks one of them, the other has not moved.
   const isMoved = (heading: string) =>
     !!keyOf(heading) &&
     texts.some((text, i) => kindOf(text) === kindOf(heading) && kindOf(first[i]!) !== kindOf(heading))
@@ -78,21 +79,24 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
 
 export interface Columns {
   at: Map<Key, number>
-  /** The heading that the price stands under, null without one that is known, and others that could be meant. */
+  /** The heading over the price, null where none is known, and others that could be meant. */
   price: { read: string | null; others: string[] } | null
-  /** Where the prices of earlier years stand, the latest first. */
+  /** The columns with the prices of earlier years, the latest first. */
   earlier: number[]
-  /** Where a part number stands that the first column lacks. */
+  /** A second column of part numbers, for rows where the first one is blank. */
   alternate: number | undefined
 }
 
-/** "2027 Cost" and "Jul 2027 Cost" say from which month on; others nothing. */
+/** The month from which the prices in a column count: "2027 Cost" and "Jul 2027 Cost" tell it. Not a number for other headings. */
 function monthIn(heading: string): number {
   const [, word = '', year] = /^([a-z]{3})?\s*(\d{4})/i.exec(heading) ?? []
   return Number(year) * 12 + Math.max(1, monthOf(word))
 }
 
-/** Prices of several years may stand side by side, the next one's among them: the newest count that are in force by that day. */
+/**
+ * Whether this column of prices counts in place of the one `before`. Prices of several years may be side by side, next year's among them: the newest
+ * count that are in force on `day`.
+ */
 function isCloser(heading: string, before: string, day: string): boolean {
   const [month, other] = [monthIn(heading), monthIn(before)]
   const now = Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7))

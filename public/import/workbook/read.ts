@@ -67,7 +67,7 @@ export interface Parsed {
     unread: string[]
     /** Which column the prices of each list come from. */
     prices: Map<string, NonNullable<Columns['price']>>
-    /** Headings of further tables that nobody knows, beside what these lack of the first one. */
+    /** Unknown headings of a tab's later tables, each with what that table lacks of the first one. */
     renamed: Set<string>
     /** Parts that are the manufacturer's on file, and that the tab of corporate prices lacks. */
     untagged: string[]
@@ -90,7 +90,7 @@ export interface Parsed {
     newParts: Set<string>
   }
   withPricing: boolean
-  /** Somebody has said that those parts are no longer the manufacturer's. */
+  /** Somebody has chosen that the parts in `notes.untagged` are no longer the manufacturer's. */
   untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>
@@ -101,7 +101,7 @@ export interface Reading {
   withPricing: boolean
   priceFrom: string
   untags?: boolean
-  /** What somebody has said that such a number is: a part on file, or itself. */
+  /** What somebody has chosen for the numbers in `notes.twins`: a part on file, or a part of its own. */
   meant?: ReadonlyMap<string, string>
   /** The catalogue's part numbers. */
   catalogue: Spelled[]
@@ -164,7 +164,7 @@ function brandOf(description: string): string {
   return /motorcraft/i.test(description) ? 'Motorcraft' : 'OEM'
 }
 
-/** The most that the catalogue can hold: a longer figure is some number. */
+/** The largest figure that the catalogue can hold. Anything above is no amount, but a number of another kind. */
 const most = 999_999_999
 
 /** Reads the cells of one row; what can't be read, or can't be right, is noted. */
@@ -181,7 +181,7 @@ function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['
   return {
     note,
     money,
-    /** Nothing is sold for nothing: where a look-up finds a blank, it says 0. */
+    /** A price of 0 can't be right: a look-up in a spreadsheet says 0 where it finds a blank. */
     price: (cell: Cell | undefined): Said<number> => {
       const price = money(cell)
       return price === 0 ? note('a price of 0') : price
@@ -200,7 +200,7 @@ function readOem(
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
   const price = dealerCost.lastIndexOf(true)
-  // Without such a heading its prices stand where any list has them.
+  // Without the heading "Dealer cost from …", the prices are found as on any other tab.
   const usual = first < 0 ? columnsOf(headings, priceFrom) : null
   if (withPricing && usual?.price) notes.prices.set(name, usual.price)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
@@ -208,7 +208,7 @@ function readOem(
     const read = readerOf(tab, i, notes)
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
     const part = row[0] instanceof Date ? null : read.text(row[0])
-    // The headings may stand below a title.
+    // The headings may be among these rows, below a title.
     if (part && part !== headings[0] && !isTotal(part))
       oem.set(partOf(part), {
         price: usual?.price?.read ? memberOf(row, usual, read).price : read.price(row[price]),
@@ -241,7 +241,7 @@ function readList(
   const members = lists.get(tab.name) ?? new Map<string, Member>()
   const before = members.size
   for (const [i, row] of tab.rows.entries()) {
-    // The list beside it begins under the headings of the first row, too.
+    // Lists that are side by side on the tab follow each other here. Each begins under the first headings.
     if (i % tab.height === 0) [headings, columns] = [tab.headings, first]
     const again = headingsFrom(row, tab.headings, headings)
     if (again) {
@@ -261,9 +261,9 @@ function readList(
     if (date && !written) notes.dates.push({ tab: tab.name, date })
     else if (!written) cells.forEach(read.text)
     if (['', '0', '.'].includes(written) || isTotal(written) || isPartHeading(written)) continue
-    // Headings and empty places of a matrix stand among its parts.
+    // A matrix has headings and empty places among its parts.
     if (isMatrix && !/\d/.test(written)) continue
-    // So do remarks in a list, where they stand alone: "Prices valid until 12/31".
+    // A list has remarks among its parts, alone in their row: "Prices valid until 12/31".
     if ((isRemark(written) || /\p{L}{4}.*\s|\s.*\p{L}{4}/u.test(written)) && row.filter(writtenIn).length === 1) {
       read.note(written)
       continue
@@ -286,7 +286,7 @@ function readList(
 
 type Reader = ReturnType<typeof readerOf>
 
-/** Reads a row by what its columns are. */
+/** Reads a row's cell by the meaning of its heading; undefined where the tab has no such column. */
 const byColumn =
   <T>(row: Cell[], { at }: Columns, read: (cell: Cell | undefined) => Said<T>) =>
   (key: Key): Said<T> =>
@@ -298,7 +298,7 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   const description = text('description')
   const contains = text('contains')
   const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
-  // Beside a description that can't be read it may be a repeat of it.
+  // Where the description can't be read, this may be a repeat of it.
   const isUnclear = description === undefined && columns.at.has('description')
   const contains_raw = isRepeat ? null : isUnclear ? undefined : contains
   const components = parseContains(contains_raw ?? null, description ?? null, part_no)
@@ -322,7 +322,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const money = byColumn(row, columns, read.money)
   const [advi, tech] = [money('advi'), money('tech')]
   const key = priceColumn(columns)
-  // A price goes on where no later one follows it.
+  // Where the newest column is blank, the price of an earlier year still holds.
   const places = key ? [columns.at.get(key)!, ...columns.earlier] : []
   const price = key && read.price(row[places.find(i => writtenIn(row[i])) ?? places[0]!])
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }

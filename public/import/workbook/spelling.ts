@@ -1,5 +1,5 @@
-// A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
-// product, and would take the spelling away from the one that answers to it now.
+// Turns a workbook's part numbers into the catalogue's. A pricing matrix spells them as the dealers' systems do: taken over as they are, they would
+// make second products, and a spelling would no longer mean the product that it means now.
 
 import { exactPart, normPart, partKey } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -33,7 +33,7 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   }
 }
 
-/** Capitals and blanks make no other part: it is spelled as the catalogue does, or as it was first met. */
+/** A part number as the catalogue spells it, or for a new part as it came first. Capitals and blanks make no difference. */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   const known = new Map(catalogue.map(({ part_no }) => [partKey(part_no), part_no]))

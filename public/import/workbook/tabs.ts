@@ -21,7 +21,10 @@ export interface Tab {
   typed: string | null
   onFile: boolean
   headings: string[]
-  /** The rows below the headings, and the number of the first of them. A list that stands beside another one follows it. */
+  /**
+   * The rows below the headings. Lists that are side by side on the tab follow each other here, each `height` rows long. `from`: the number that the
+   * first row has on the tab.
+   */
   rows: Cell[][]
   from: number
   height: number
@@ -29,13 +32,18 @@ export interface Tab {
 
 export const OEM_TAB = 'OEM Master'
 
-/** The first tab of an export. As a list it would be one that nobody has, and its kits lack what they contain. */
+/**
+ * The first tab of an export, with the prices of all lists. It is not read as a list: nobody has one of that name, and its kits lack their contents.
+ */
 const OVERVIEW = 'All sheets'
 
 /** Accounts find their list by name, so capitals and blanks must not make a second one. */
 const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
-/** The list on file that a tab is called after. Of a long name, or one with a slash, tabs have what the format allows: that means one list, or none. */
+/**
+ * The list on file that a tab is named after. The format shortens long names and drops slashes, so a tab may also have what is left of the name, if
+ * that fits one list only.
+ */
 function listOf(tab: string, lists: string[]): string | undefined {
   const isIt = (name: string) => tabKey(name) === tabKey(tab)
   const cut = lists.filter(list => isIt(sheetNameOf(list)))
@@ -55,8 +63,8 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
- * A cell that is merged over several parts holds for each of them. A heading goes on over its other columns, since a blank one heads the descriptions:
- * that of the parts may be meant to.
+ * Repeats what merged cells say. A cell that is merged over several parts holds for each of them. A heading that is merged over several columns gets
+ * "…" in the others, because a blank heading means descriptions. That of the part numbers may mean just that, where no other column has descriptions.
  */
 export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)
@@ -69,7 +77,7 @@ export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[
   return rows
 }
 
-/** How many columns a list takes, where its headings stand there again for another one beside it; else all. */
+/** How many columns a list takes: all of them, unless the tab has the same headings again for another list beside it. */
 function widthOf(headings: string[]): number {
   const first = headings.findIndex(isPart)
   const again = headings.findIndex((heading, i) => i > first && first >= 0 && heading === headings[first])
@@ -87,12 +95,12 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
       const name = listOf(own, listsOnFile) ?? own
       const { headings, from } = headingsOf(rows)
       const kind = kindOf(raw, name, headings, off, year)
-      // Corporate prices begin in the second row, wherever the headings stand.
+      // Corporate prices begin in the second row, wherever the headings are.
       const first = kind === 'oem' ? 1 : from
       const width = kind === 'oem' ? headings.length : widthOf(headings)
       const below = rows.slice(first)
       const part = headings.findIndex(isPart)
-      // What stands further right without headings is no list.
+      // Columns further right are no list unless they have the same headings.
       const lists = Array.from({ length: Math.ceil(headings.length / width) }, (_, i) => i * width)
         .filter(at => headings[at + part] === headings[part])
         .map(at => below.map(row => row.slice(at, at + width)))

@@ -1,11 +1,11 @@
-// Which account a dealership of the sheet is. The bank spells them its own way.
+// Finds the account of each dealership on the bank's sheet. The bank spells them its own way.
 import type { Paid } from '../paid.ts'
 import type { Account } from '../plan/plan.ts'
 import { plain } from '../workbook/cells.ts'
 
 export interface Dealer {
   key: string
-  /** The first spelling met. */
+  /** Its first spelling on the sheet. */
   label: string
   /** How many people were paid there. */
   n: number
@@ -63,7 +63,10 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
 /** What the rep has chosen for each dealership: an account, `skip` to leave its people out, or nothing. */
 export type Choices = Record<string, string>
 
-/** An account, `skip`, or null while nobody knows. A retired one takes no dealership by itself from the one that came after it. */
+/**
+ * A dealership's account, or `skip`; null until the rep chooses. A retired account only counts where the rep has chosen it: by its name it could take
+ * a dealership from the account that came after it.
+ */
 export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: Choices, accounts: Account[]) {
   const chosen = choices[key]
   if (chosen === 'skip' || accounts.some(({ id }) => id === chosen)) return chosen!

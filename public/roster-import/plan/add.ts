@@ -7,8 +7,9 @@ import { plain } from '../workbook/cells.ts'
 import type { Entry } from './plan.ts'
 
 /**
- * Somebody new has the same id on every device that adds them to this account: two that apply one sheet at once, or a press whose answer was
- * lost, add nobody twice. Whoever has that id already goes by another name now, and is somebody else.
+ * The id of somebody new. It is made from the account and the name, so that nobody is added twice: not by two people who apply the same sheet, nor by
+ * a second press after a lost answer. If that id is taken by
+ * somebody who was renamed since, it is another person: the next number then makes another id.
  */
 function idOf({ account, person }: Entry): string {
   const taken = new Set(page.ROSTER.map(({ id }) => id))
@@ -39,7 +40,7 @@ function rowsOf(entries: Entry[]) {
   })
 }
 
-/** Hands over the ids of each lot as soon as it is written. */
+/** Adds people, a lot at a time. `written` gets the ids of each lot as soon as it is on file. */
 export async function addPeople(entries: Entry[], written: (ids: string[]) => void): Promise<void> {
   for (const some of lots(rowsOf(entries), 200)) {
     const { error } = await client.from('rn_account_employees').upsert(some, { ignoreDuplicates: true }).select('id')

@@ -1,4 +1,4 @@
-// "Apply": adds whom the accounts lack, and fills what is blank of the others.
+// "Apply": adds the people that the accounts lack, and fills in what is blank for the others.
 import { guard, refocus, tell } from '../../page/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { readTerritory, take } from '../load.ts'
@@ -15,7 +15,10 @@ interface Written {
   refused: number
 }
 
-/** Ticks what was agreed to and nothing else. Whoever was to be filled in and is gone by now was taken off by somebody. */
+/**
+ * Ticks in the new plan what the rep had ticked in the last one. Somebody who was to be filled in, and would now be added, is left out: a colleague
+ * has taken them off.
+ */
 function tickAgain(agreed: Map<string, Entry>): void {
   for (const entry of page.PLAN) {
     const before = agreed.get(entry.key)
@@ -25,7 +28,7 @@ function tickAgain(agreed: Map<string, Entry>): void {
   void changed('plan')
 }
 
-/** Answers how far it got, where something stopped it. */
+/** Adds and fills in. Answers how far it got, where something has stopped it; else null. */
 async function write(adds: Entry[], fills: Entry[], written: Written): Promise<string | null> {
   const progress = (words: string, done: number, all: number) => tell('applyMsg', `${words}… ${done} of ${all}`, 'busy')
   try {
@@ -72,7 +75,7 @@ async function apply(): Promise<void> {
   else sayDone(adds, written)
 }
 
-/** The plan made anew from what the accounts hold now is the proof. */
+/** Says what was done. A new plan, made from what the accounts hold now, tells whether anybody is missing. */
 function sayDone(adds: Entry[], { added, filled, refused }: Written): void {
   const there = new Set(page.ROSTER.map(({ id }) => id))
   const stand = added.filter(id => there.has(id)).length
@@ -93,7 +96,7 @@ function sayDone(adds: Entry[], { added, filled, refused }: Written): void {
 
 export function wireApply(): void {
   const choices = $<HTMLFieldSetElement>('choices')
-  // Half of them would be on their accounts.
+  // The page asks before somebody leaves while this runs: some of the people would be on their accounts, and others not.
   guard({ isDirty: () => choices.disabled && !!page.PLAN.length })
   $('apply').addEventListener('click', () => {
     choices.disabled = true

@@ -1,10 +1,10 @@
-// Fills what is blank of somebody on file.
+// Fills in what is blank for somebody on file.
 import { client, landed } from '../../page/index.ts'
 import { fillsOf, rosterColumns, type Blank, type Entry, type Person } from './plan.ts'
 
 const table = () => client.from('rn_account_employees')
 
-/** Only what is blank still: somebody may be typing it on another device. Answers whether this login may. */
+/** Writes only what is still blank: somebody may be filling it in on another device. Answers whether this login may change the person. */
 export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
   const fills = fillsOf(row, person.data)
   const update = table()

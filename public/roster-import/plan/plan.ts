@@ -33,34 +33,40 @@ const blanks = Object.keys(BLANKS) as Blank[]
 
 type Fills = Partial<Record<Blank, string>>
 
-/** `other`: another payment under this name counts. `unclear`: several people of the account fit. */
+/**
+ * What happens to somebody. `differs`: another payout account is on file. `other`: another payment to the same person counts in place of this one.
+ * `unclear`: it may be several of the account's people.
+ */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
 
 export interface Entry {
-  /** The account and the person, alike in every plan. */
+  /** The account and the person. It is the same in every new plan. */
   key: string
   account: string
   person: Paid
-  /** Who they are on the account already. */
+  /** The person as they are on the account already. */
   row: Person | null
   act: Act
   fills: Fills
   on: boolean
-  /** As what somebody new goes in. */
+  /** What somebody new is added as. */
   kind: Kind
 }
 
-/** A rep's own tick, and what they have made of somebody new. */
+/** The rep's own choices, by the entry's key: whether it is ticked, and what somebody new is added as. */
 export type Kept = Map<string, { on?: boolean; kind?: Kind }>
 
 export const canAct = ({ act }: Pick<Entry, 'act'>): boolean => act === 'add' || act === 'fill'
 
 const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
-/** The sheet may have lost the zeros that stand before it. */
+/** Whether a payout account is this person's. The sheet may have lost its leading zeros. */
 const isAccountOf = ({ account_number }: Person, acct: string) =>
   digits(account_number) === acct || lostZeros(acct, account_number)
 
-/** By their payout account, else by their name, and whoever is retired last: they may have been added anew since. Two who fit are no match. */
+/**
+ * Who on the account this may be: by the payout account, else by the name. Retired people come last, because they may have been added again since.
+ * Where several fit, nobody can tell which one it is.
+ */
 function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
   const byAccount = roster.filter(person => acct && isAccountOf(person, acct))
   const byName = roster.filter(({ name }) => nameKey(name) === nameKey(data.name))
@@ -69,7 +75,7 @@ function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
   return tries.find(({ length }) => length) ?? []
 }
 
-/** What is blank on file and known of them. */
+/** What is blank on file and can be filled in from the sheet. */
 export function fillsOf(row: Partial<Record<Blank, string | null>>, data: Known): Fills {
   const known = blanks.filter(field => !row[field]?.trim() && data[field]?.trim())
   return Object.fromEntries(known.map(field => [field, data[field]!]))
@@ -86,10 +92,13 @@ function actOf({ acct }: Paid, rows: Person[], fills: Fills): Act {
 
 type Found = Omit<Entry, 'on' | 'kind'>
 
-/** A payment with a payout account counts for more than one without, then the later one. */
+/** Which of somebody's payments counts: one with a payout account before one without, then the later one. */
 const rank = ({ acct, last, lastRow }: Paid) => `${acct ? 1 : 0} ${last} ${String(lastRow).padStart(9, '0')}`
 
-/** One person under two cards would be added twice, or have the one number replaced by the other. */
+/**
+ * Whether another payment to the same person counts in place of this one. With both, they would be added twice, or one payout account would replace
+ * the other.
+ */
 function isOutdone(one: Found, all: Found[]): boolean {
   const isSame = (other: Found) =>
     one.row && other.row ? one.row === other.row : nameKey(one.person.data.name) === nameKey(other.person.data.name)

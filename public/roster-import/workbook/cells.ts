@@ -27,7 +27,7 @@ export function payoutOf(cell: Cell | undefined): Payout {
 
 const two = (n: string) => n.padStart(2, '0')
 
-/** `thisYear` tells which century a year of two digits lies in: nobody was paid, or born, in years to come. */
+/** `thisYear` tells the century of a year with two digits: nobody was paid, or born, in years to come. */
 export function dateOf(cell: Cell | undefined, thisYear: number): string | null {
   const date = written(cell, thisYear)
   const year = Number(date?.slice(0, 4))

@@ -6,7 +6,7 @@ import { build } from '../build.ts'
 import { page } from '../state.ts'
 import { tabOf, type Tab } from './tabs.ts'
 
-/** Of two files the one chosen last counts. */
+/** Counts the files that were chosen: of two that are being read, only the later one counts. */
 let wish = 0
 
 const locked = (name: string): Markup => html`
@@ -35,7 +35,7 @@ async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   }
 }
 
-/** On a phone what comes of a file stands below the screen. */
+/** Says why a file can't be used, and scrolls to the message: on a phone it is below the screen. */
 function refuse(why: Markup | string): void {
   tell('message', why)
   $('message').scrollIntoView({ block: 'nearest' })

@@ -2,7 +2,7 @@
 import type { Cell } from '../../session/index.ts'
 import { tidy } from './cells.ts'
 
-/** In this order a heading is given to the first that knows it. */
+/** The headings that name each field. A heading counts for the first field that lists it. */
 const headings = {
   name: ['name', 'employee name', 'payee', 'payee name'],
   acct: ['account #', 'account', 'account number', 'acct #', 'acct', 'card #', 'card number'],
@@ -66,7 +66,7 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
   return {
     name,
     kind,
-    // An amount only tells what the tab is, and what has come back.
+    // Amounts only tell what the tab is for, and which payments have come back.
     fields: [...columns.keys()].filter(field => field !== 'amount'),
     skipped: rows[at]!.filter(isSecret).map(tidy),
     lines: rows

@@ -9,7 +9,7 @@ interface Address {
 
 const none: Address = { address: '', city: '', state: '', postal_code: '' }
 
-/** A person's hangs on the state and ZIP at its end. Amounts and short notes are none. */
+/** Splits a person's address, by the state and the ZIP at its end. Amounts and short notes are taken for no address. */
 export function splitAddress(text: string): Address {
   const whole = text.trim()
   if (!/[a-z]/i.test(whole) || whole.length < 8 || !/^\d|,/.test(whole)) return none
@@ -30,7 +30,7 @@ const ways =
 const afterTheWay = new RegExp(`^(.*\\b(?:${ways})\\.?) ([a-z][a-z .]*?)(?:,? ([a-z]{2}))?\\.?(?: (\\d{5}))?$`, 'i')
 const beforeTheState = /^(.*?\d.*?) ([a-z]+), ?([a-z]{2})\.?(?: (\d{5}))?$/i
 
-/** A store's hangs on the word for its street, for the ZIP is often missing. What it does not say is left out. */
+/** Splits a store's address. Its ZIP is often missing, so the word for the street ("Ave", "Rd") tells where the city begins. */
 export function storeAddress(text: string): Partial<Address> {
   const whole = text.replace(/\s+/g, ' ').trim()
   if (!whole) return {}

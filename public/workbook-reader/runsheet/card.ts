@@ -1,4 +1,4 @@
-// The store itself, off the two settings tabs.
+// Reads what a runsheet workbook says of the store itself, from its "Set Up Sheet" and its "Info Sheet".
 import { isRemark, wholeZip } from '../../session/workbook/named.ts'
 import type { Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, rowsNamed, setUpOf, type Rows, type WorkBook } from './cells.ts'
@@ -50,7 +50,7 @@ function labelled(rows: Rows, label: RegExp): number[] {
   return rows.slice(0, 40).flatMap((_, i) => (label.test(cell(rows, i + 1, 1)) ? i + 1 : []))
 }
 
-/** What stands in a column of the first row with this label. */
+/** What a column holds in the first row with this label. */
 const beside = (rows: Rows, label: RegExp, column = 2): string => {
   const [row] = labelled(rows, label)
   return row ? cell(rows, row, column) : ''
@@ -58,7 +58,7 @@ const beside = (rows: Rows, label: RegExp, column = 2): string => {
 
 const first = (...texts: string[]): string => texts.find(Boolean) ?? ''
 
-/** Among the people a 0 is a blank that a formula brought along. */
+/** Where a name or an address of a person should be, a 0 is a blank that a formula has copied. */
 const person = (text: string): string => (text === '0' ? '' : text)
 
 function headcount(text: string): number | null {
@@ -69,7 +69,7 @@ function headcount(text: string): number | null {
 /** What is above 10 was written as a percentage. */
 const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup * 100) / 10_000 : markup)
 
-/** It stands among the figures. */
+/** The label of the markup. It may be in a cell where a figure is looked for. */
 const markupLabel = /mark\s*-?\s*up/i
 
 function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
@@ -78,14 +78,15 @@ function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup
     markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
   const top = setUp.slice(0, 20).keys()
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
-  // They move on where somebody has inserted a column before them: nobody triples a price.
+  // The labor rate is in the third column and the markup in the fourth, or each one further on, where somebody has inserted a column. Then the fourth
+  // holds a figure that is too large for a markup.
   const first = at !== undefined && !cell(setUp, at + 1, 3) && Number(cell(setUp, at + 1, 4)) > 100 ? 4 : 3
   const [labor_rate = null, markup = null] =
     at === undefined ? [] : [figure(at + 1, first, 'wage'), figure(at + 1, first + 1)]
   return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
 }
 
-/** The figure to the right of a label: the first thing that stands there decides. */
+/** The markup to the right of its label. Only the first cell there counts that isn't blank. */
 function markupBeside(setUp: Rows, figureAt: (row: number, column: number) => number | null): number | null {
   for (let row = 1; row <= 20; row++) {
     for (let column = 1; column <= 12; column++) {
@@ -111,14 +112,14 @@ export function parseCard(book: WorkBook): CardReading {
     unread.push(`Info Sheet row ${row}: ${written}`)
     return ''
   }
-  // Both are called just "Manager"; their order tells them apart.
+  // The labels are just "Manager" and "Email": their order tells whose they are.
   const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
   const contact = (place: number) => ({
     name: first(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
     email: first(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
   })
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
-  // On some templates that cell names the shop's own software.
+  // On some templates this cell doesn't name a price list, but the shop's own software.
   const list = cell(setUp, 10, 8)
 
   return {
@@ -173,5 +174,5 @@ const junk = [
   /template|prototype|zz ?master|master runsheet|runsheet (auto|manual) rev|^(zz|master)\b|^\d+ ?month/i,
 ]
 
-/** Sums, reports and templates lie beside the real workbooks. */
+/** Whether a file is no store's card: sums, reports and templates are kept in the same folders. */
 export const isJunk = (file: string): boolean => junk.some(words => words.test(file))

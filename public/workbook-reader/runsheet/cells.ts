@@ -1,6 +1,6 @@
-// Runsheet workbooks hold a store's card: its tabs by name, and their cells as text. Everything in this folder turns an open workbook
-// into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and
-// `theme/`, so that a worker need not load what pages are made of.
+// Finds the tabs of a runsheet workbook, which holds a store's card, and reads their cells as text. Everything in this folder turns an open workbook
+// into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and `theme/`, so
+// that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
 import { figureIn, isBroken, textIn, undressed, writtenIn, type Unit } from '../../session/workbook/figure.ts'
 import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
@@ -38,7 +38,7 @@ export const cell = (rows: Rows, row: number, column: number): string => textIn(
 
 const partHeading = /part\s*numbers?/i
 
-/** What the list of parts is headed with, and where that stands in the template. */
+/** The headings over the list of parts, and the columns that they have in the template. */
 const places: [RegExp, column: number][] = [
   [partHeading, 2],
   [/inventory|\blevel|^par$/i, 3],
@@ -46,8 +46,8 @@ const places: [RegExp, column: number][] = [
 ]
 
 /**
- * The "Set Up Sheet" as its template has it, and the row of its headings: people insert columns before these. Above the headings nothing stands there:
- * where anything does it is the template's own column, whatever that is called by now.
+ * The "Set Up Sheet" without the columns that people have inserted, and the number of the row with its headings. An inserted column has nothing above
+ * its heading. One that has is the template's own, whatever it is called by now.
  */
 export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const found = rowsNamed(book, 'set up sheet', () => true)
@@ -71,7 +71,7 @@ export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   return { rows, heads: partHeading.test(cell(rows, heads, 2)) ? heads : 11 }
 }
 
-/** Reads the figures of a tab. One that can't be read, or be that low, counts as a blank, which changes nothing on file, and is noted. */
+/** Reads the figures of a tab. One that can't be read, or is below `lowest`, is noted and counts as a blank, which changes nothing on file. */
 export const figuresOn =
   (rows: Rows, tab: string, unread: string[]) =>
   (row: number, column: number, unit: Unit = 'pieces', lowest = unit === 'money' ? 0 : -Infinity): number | null => {
@@ -83,7 +83,10 @@ export const figuresOn =
     return figure !== null && figure < lowest ? note(`${figure}`) : figure
   }
 
-/** Reads what names something. A date and a number without all its digits name nothing, and are noted. */
+/**
+ * Reads numbers and words that name something. One that the spreadsheet has turned into a date, or that has lost some of its digits, is noted and
+ * counts as a blank.
+ */
 export const namesOn =
   (rows: Rows, tab: string, unread: string[]) =>
   (row: number, column: number): string => {
@@ -92,6 +95,6 @@ export const namesOn =
     return textIn(value)
   }
 
-/** What stands on any of a workbook's tabs and can't be read. */
+/** The cells that could not be read, of all tabs together. */
 export const unreadIn = (...readings: { unread?: string[] }[]): string[] =>
   readings.flatMap(({ unread = [] }) => unread)

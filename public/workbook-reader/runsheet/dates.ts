@@ -12,7 +12,7 @@ const dayZero = Date.UTC(1899, 11, 30)
 /** A cell that is shown as a date holds a count of days like any other. */
 const plain = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
 
-/** A day as a sheet stores it, whatever the time. What lies far from any call is some other figure. */
+/** The date behind a spreadsheet's count of days, whatever the time. Null for a figure that is too far from any call to be one. */
 export function serialIn(value: Value): string | null {
   const days = plain(value)
   return typeof days === 'number' && days >= 20_000 && days < 60_001
@@ -22,17 +22,17 @@ export function serialIn(value: Value): string | null {
 
 const months = 'january february march april may june july august september october november december'.split(' ')
 
-/** 0 for a word that is none. */
+/** The number of the month whose name begins with this word, such as "Jan"; 0 for any other word. */
 export const monthOf = (word: string): number =>
   word.length < 3 ? 0 : months.findIndex(month => month.startsWith(word.toLowerCase())) + 1
 
-/** Whether the calendar has it is another question. */
+/** A date as text. Whether its month has that day isn't checked here. */
 const isoOf = (year: number, month: number, day: number): string | null =>
   month >= 1 && month <= 12 && day >= 1 && day <= 31
     ? [year < 100 ? 2000 + year : year, month, day].map(part => String(part).padStart(2, '0')).join('-')
     : null
 
-/** Whether somebody has named the month that ends on this day. */
+/** Whether a word names the month that ends on this day. */
 export const endsMonth = (word: string, day: string | null): boolean =>
   !!day &&
   monthOf(word.replace(/\W+20\d\d$/, '')) === Number(day.slice(5, 7)) &&
@@ -54,12 +54,12 @@ function partIn(value: Value, part: 0 | 1 | 2): number | null {
   const day = dayIn(value)
   if (day) return Number(day.split('-')[part])
   const text = textIn(plain(value))
-  // 3/4 is more than one figure.
+  // "3/4" has more than one figure, so it is neither a month nor a day.
   const [, figure] = /^['’]?(\d+)\D*$/.exec(text) ?? []
   return figure ? Number(figure) : (part === 1 && monthOf(text.replace(/\.$/, ''))) || null
 }
 
-/** A 0 is a blank that a formula brought along. */
+/** Whether a cell says anything. A 0 is a blank that a formula has copied. */
 export const isWritten = (value: Value): boolean => !['', '0'].includes(writtenIn(plain(value)))
 
 const daysApart = (one: string, other: string) => Math.abs(Date.parse(one) - Date.parse(other))

@@ -1,5 +1,5 @@
-// Where a runsheet has what. People insert rows and columns into their workbooks: parts are found by their numbers and calls by their dates,
-// by whoever reads a runsheet and whoever writes on one.
+// Finds the parts and the calls on a runsheet, for those who read it and those who write on it. People insert rows and columns there, so parts are
+// found by their numbers, and calls by their dates.
 import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
@@ -19,7 +19,7 @@ export interface GridLayout {
   /** The parts of the shelf, from left to right. */
   columns: { column: number; part_no: string }[]
   dates: DateColumns
-  /** Something says so: a heading, the calls, or the template's own places. */
+  /** Whether something confirms the columns of the dates: a heading, the calls, or the template's own places. */
   areDatesSure: boolean
 }
 
@@ -43,7 +43,7 @@ function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'col
   return { heads, columns }
 }
 
-/** By their headings, else by what stands below: month, day and year are neighbours before the parts. */
+/** Finds the columns of the dates: by their headings, or else by what is below. Month, day and year are side by side, before the parts. */
 function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'dates' | 'areDatesSure'> {
   const before = Array.from({ length: first - 1 }, (_, i) => i + 1)
   const headed = (name: RegExp) => before.find(column => name.test(cell(rows, heads, column)))
@@ -53,14 +53,14 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
 
   const ending = headed(/^(week|w\s*\/\s*e)/i)
   const weeks = (column: number) => below.filter(row => serialIn(row[column - 1])).length
-  // The calls' own dates may be whole, too, and more of them.
+  // The second column goes first, where the template has the weeks. The calls' own dates may be whole, too, and there may be more of them.
   const week = ending ?? (weeks(2) ? 2 : most(2, weeks))
 
   const dated = (from: number) =>
     below.filter(row => {
       const cells = row.slice(from - 1, Math.min(from + 2, first - 1))
       const date = cells.length === 3 && cells.every(isWritten) ? dateIn(cells, null) : null
-      // What is counted beside them would often pass for a day and a year.
+      // Only likely years count: the counts beside the dates would often pass for a day and a year.
       return !!date && date >= '2015' && date < '2065'
     }).length
   const from = most(Math.max(1, Math.min(4, first - 3)), dated)
@@ -80,7 +80,7 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   }
 }
 
-/** Null where none of the parts stands on it. */
+/** Where the sheet has its parts and its dates; null where it names none of the parts. */
 export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
   const { heads, columns } = headingsOf(rows, partAt)
   const [first] = columns
@@ -88,13 +88,13 @@ export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
 }
 
 export interface GridCall {
-  /** Where its counts stand. */
+  /** The row of its counts. */
   row: number
-  /** Where its fills stand, usually right beneath; null where that row is gone. */
+  /** The row of its fills, which were put onto the shelf: usually the next one, and null where that row is gone. */
   fills: number | null
   date: string | null
   week: string | null
-  /** What stands where its date should, when that can't be read. */
+  /** The words in the place of its date, when they can't be read as one. */
   unread: string
 }
 
@@ -105,12 +105,14 @@ const isWord = (value: Cell): boolean => typeof value === 'string' && value !== 
 const sum = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`
 const isSum = new RegExp(String.raw`total|average|\b(${sum})\b`, 'i')
 const isSumFirst = new RegExp(String.raw`^(${sum})\b|\b(${sum})$`, 'i')
-/** Beside a date a sum begins or ends what is said, in a few words: "no total count today" is a remark on a call. */
+/**
+ * Whether words beside a date tell of a sum: a few words that begin or end with one such as "total". "No total count today" is a remark on a call.
+ */
 const isSumAlone = (words: string): boolean => words.split(/\s+/).length < 5 && isSumFirst.test(words)
 
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 
-/** Whether a row adds up others. Such rows stand among the calls and below them, and may have a date: that through which they count. */
+/** Whether a row adds up others. Such rows are among the calls and below them, and may have a date: the last one that they include. */
 export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: number) => boolean) => {
   const places = placesOf(dates)
   return number => {
@@ -135,15 +137,15 @@ function isDateLike([week, ...parts]: string[]): boolean {
   const words = [week!, ...parts]
   return (
     (parts.every(Boolean) && parts.some(word => !/^\d+$/.test(word))) ||
-    // 13 45 26, where averages would have one for the week, too.
+    // 13 45 26. Averages may look like that, but have a figure for the week, too.
     (!week && /^\d\d? \d\d? (20)?\d\d$/.test(parts.join(' '))) ||
     words.some(word => /^\d+[-/.]\d+([-/.]\d+)?$/.test(word)) ||
-    // Below the calls stand averages, which may be errors.
+    // Other errors may be averages, which are below the calls.
     words.includes(UNANSWERED)
   )
 }
 
-/** Where somebody counted. What waits for a call may say 0 or the stock level meanwhile, and long sheets repeat their headings. */
+/** Whether somebody has counted on a row. A row that waits for its call may hold zeros or the stock levels, and a long sheet repeats its headings. */
 const countedOn =
   (rows: Rows, { heads, columns }: GridLayout) =>
   (row: number): boolean =>
@@ -166,7 +168,8 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     const isClear = written.length > 1 || isSpelled(written[0])
     return { week, date, isTyped: written.length > 0, inOneCell: isClear ? null : written.length ? date : week }
   })
-  // Where some dates can only have their day first and none its month, a spreadsheet has turned the others round.
+  // Where people write the day first, a spreadsheet takes 2/1/2026 for February 1, and leaves 23/1/2026 as text. So where there are such texts, and
+  // no other date has a day above 12, the others are in doubt.
   const dayOfMonth = (day: string | null) => Number(day?.slice(8))
   const areTurned =
     rows.slice(heads).some(row => places.some(place => isDayFirst(row[place]))) &&
@@ -176,33 +179,33 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
   const last = days.findLastIndex((_, i) => isDated(i + 1)) + 1
 
-  /** Also where formulas wait for counts. */
+  /** Whether a row has figures for parts, or formulas that wait for them. */
   const isLined = (row: number) =>
     columns.some(({ column }) => {
       const value = rows[row - 1]?.[column - 1] ?? null
       return value !== null && !isWord(value)
     })
   const isLabelled = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).some(writtenIn)
-  /** Below the calls also a row that says anything else. */
+  /** Whether a row is a sum. Below the calls, any row with words or figures before its parts is taken for one. */
   const isSummed = (row: number) => addsUp(row) || (row > last && isLabelled(row))
 
   const fillsOf = (row: number): number | null => {
-    // A date may stand on both rows of a call.
+    // The date may be on both rows of a call.
     const isSame = (other: number, what: 'date' | 'week') =>
       [null, days[row - 1]![what]].includes(days[other - 1]![what])
     const isOther = (other: number) => isDated(other) && !(isSame(other, 'date') && isSame(other, 'week'))
     const next = row + 1
     if (isOther(next)) return null
-    // Somebody may have put a row or two between them.
+    // Somebody may have inserted a row or two between the counts and the fills.
     const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
-    // Counts without a date would have their own fills beneath them, as the rows have that wait for calls.
+    // This row may also hold another call's counts, without a date. Then it would have fills beneath it, as the rows have that wait for calls.
     const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
 
   const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
-  /** What the template reckons from a sum, as it does from counts. */
+  /** Whether a row only holds what the template works out from the sum above it, as it does from counts. */
   const isBelowSum = (row: number) =>
     addsUp(row - 1) &&
     columns.every(({ column }) => {
@@ -230,14 +233,14 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
       calls.push({ row, fills, date, week, unread })
       row = fills ?? row
     } else if (row > last && (isCounted(row) || isFigure(rows[row - 1]![dates.week - 1]))) {
-      // The sums begin.
+      // Below the calls, the sums begin.
       break
     }
   }
   return calls
 }
 
-/** What has a date and counts as a call has, and was taken for none: mostly sums, or a call with such a word beside it. */
+/** The rows with a date and with counts that were not taken for calls. Most are sums, but one may be a call with a word such as "total" beside it. */
 export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): { row: number; words: string }[] {
   const [places, isCounted] = [placesOf(layout.dates), countedOn(rows, layout)]
   const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))

@@ -1,4 +1,4 @@
-// Who earns incentives at a store, off the tab that has "spiff" in its name.
+// Reads who earns incentives at a store, from the tab that has "spiff" in its name.
 import { norm } from '../../session/names.ts'
 import { writtenIn } from '../../session/workbook/figure.ts'
 import { isPayoutAccount } from '../../session/workbook/named.ts'
@@ -26,11 +26,11 @@ export interface Spiff {
   people: SpiffPerson[]
   /** Notes that somebody typed among the names. */
   ignored: string[]
-  /** Blocks whose payout accounts were found by what stands in the column, and what the column is headed. */
+  /** Blocks whose column of payout accounts has another heading, and was found by what it holds. */
   rescued: { kind: SpiffPerson['kind']; header: string; col: number }[]
   advisors: number
   technicians: number
-  /** What stands for a payout account and is none, by tab and row. */
+  /** What is in the place of a payout account and can't be one, by tab and row. */
   unread: string[]
 }
 
@@ -72,7 +72,7 @@ function blocksOf(rows: Rows): Block[] {
 const isNineDigits = (text: string) => /^\d{9}$/.test(text.replace(/[\s-]/g, ''))
 const looksLikeAccount = (text: string) => /^\d[\d\s-]{9,}$/.test(text) && !isNineDigits(text)
 
-/** The column beside the names, when what stands in it are payout accounts whatever it is headed; else 0. */
+/** The column beside the names, if it holds payout accounts under whatever heading; else 0. */
 function payoutsBeside(rows: Rows, { heads, last, name }: Block): number {
   if (name < 2) return 0
   const texts = rows.slice(heads, last).flatMap((_, i) => cell(rows, heads + 1 + i, name - 1) || [])
@@ -81,8 +81,8 @@ function payoutsBeside(rows: Rows, { heads, last, name }: Block): number {
 }
 
 /**
- * A payout goes to exactly this number. Where the column is not clearly headed, nine digits are a social security number, which is nobody's to
- * keep.
+ * The payout account on a row. Money goes to exactly this number, so none is better than a doubtful one. Where the column is not clearly headed, nine
+ * digits are a social security number, which nobody may keep.
  */
 function payoutAccount(rows: Rows, row: number, { heads, payout }: Block, unread: (written: string) => void): string {
   const written = writtenIn(rows[row - 1]?.[payout - 1])
@@ -97,7 +97,7 @@ export function splitEmployeeId(text: string): { name: string; employee_id: stri
   return name === undefined ? { name: text.trim(), employee_id: '' } : { name: name.trim(), employee_id: employee_id! }
 }
 
-/** Running totals and lines for signatures. */
+/** Whether a row names no person, but a total or who has to sign. */
 const isNobody = (text: string) =>
   /^((dealership\s*|grand\s*)?total|(svc\.?|parts)\s*mngr\.?$)/i.test(text) || !/\p{L}/u.test(text)
 
@@ -107,14 +107,14 @@ type Reading = Spiff | (Unread & { sheetName?: string })
 
 const keyOf = ({ kind, name }: Pick<SpiffPerson, 'kind' | 'name'>) => `${kind} ${norm(name)}`
 
-/** A payout account, whose it is, and where it stands. */
+/** A payout account, whose it is, and in which row of which tab. */
 interface Payout {
   of: string
   account: string
   at: string
 }
 
-/** Of several tabs the newest counts that lists anybody. `year` is the workbook's own. */
+/** Reads the people from the newest "spiff" tab that lists anybody. `year` is the workbook's own, for tabs that name none. */
 export function parseSpiff(book: WorkBook, year: number): Reading {
   const inOrder = byYear(year)
   const tabs = book.SheetNames.filter(name => /spiff/i.test(name)).sort((a, b) => inOrder(b, a))
@@ -127,14 +127,14 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
     const own = ofThatYear.filter(({ of }) => of === keyOf(person))
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
-    // Nobody can tell which of them is the right one by now.
+    // That year's tabs have several accounts for this person, and nobody can tell which one is right.
     const found = own.map(({ account, at }) => `••••${account.slice(-4)} on ${at}`)
     if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
   }
   return read
 }
 
-/** Who earns incentives at a store, and how old its workbook is: their tab or its grid may be all that says so. */
+/** Who earns incentives at a store, and how old its workbook is. The tab of the people may be all that tells the age, so both are read together. */
 export function peopleAndAge(
   book: WorkBook,
   visits: ReturnType<typeof parseVisits>,

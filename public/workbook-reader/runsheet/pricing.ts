@@ -1,4 +1,4 @@
-// What a store pays and charges for each part, off the "Pricing" tab.
+// Reads what a store pays and charges for each part, from the "Pricing" tab.
 import type { Unit } from '../../session/workbook/figure.ts'
 import { assign } from '../../theme/index.ts'
 import type { Card } from './card.ts'
@@ -22,7 +22,7 @@ export interface Pricing {
   /** By the part's key, in the order of the sheet. */
   byPart: Map<string, PricingRow>
   repeats: string[]
-  /** What stands in the column of parts and is none. */
+  /** What is in the column of part numbers and is none. */
   skipped: string[]
   /** From this row on the sheet lists supplies and standard times. */
   legendRow: number | null
@@ -49,7 +49,7 @@ const headings: [string, RegExp][] = [
   ['labor_time', /^time$/i],
   ['markup', /^parts\s*mark\s*-?\s*up/i],
 ]
-/** A later column of the same heading is one that the sheet reckons. */
+/** Of these, the first column counts: a later one with the same heading is worked out by the sheet. */
 const firstStands = ['part', 'markup']
 
 function columnsOf(rows: Rows, row: number): Map<string, number> {
@@ -61,7 +61,7 @@ function columnsOf(rows: Rows, row: number): Map<string, number> {
   return columns
 }
 
-/** The first row with such a cell, below another one. */
+/** The first row with such a cell, from the one after `below` to the last. */
 function rowWith(rows: Rows, text: RegExp, below: number, last: number): number | null {
   for (let row = below + 1; row <= Math.min(last, rows.length); row++) {
     if (rows[row - 1]!.some((_, i) => text.test(cell(rows, row, i + 1)))) return row
@@ -152,7 +152,7 @@ export function applyPricing(
     if (pricing.legendRow && row.row >= pricing.legendRow) line.in_revenue = false
     const { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time } = row
     assign(line, { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time })
-    // Without one of its own a line follows the store's, whatever that becomes.
+    // A line gets a markup only where it differs from the store's. Without one it follows the store's, also when that changes.
     const own = row.markup ?? 0
     if (own > 0 && own <= 10 && markup !== null && Math.abs(own - markup) > 0.000_05) line.markup = own
   }

@@ -11,7 +11,7 @@ const withoutEnding = (file: string): string =>
 /** What people and their systems add to the name of a copy. */
 const added = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old|final))+$/gi
 
-/** What a file calls the store, or a tab its contents: without its ending, the year, and what is added to a copy. */
+/** The store's name as a file's name has it, or what a tab is called: without the ending, the year, and what is added to a copy. */
 export const stemOf = (name: string): string => withoutEnding(name).replace(added, '').trim()
 
 /** The year that a name says last; null without one. */
@@ -22,7 +22,7 @@ export function yearOf(name: string): number | null {
   return year ? Number(year) : null
 }
 
-/** From old to new. What names no year is of this one, unless something else says that it is. */
+/** Sorts names from old to new. One without a year counts as this year's, but comes before one that names this year. */
 export const byYear =
   (thisYear: number) =>
   (one: string, other: string): number =>
@@ -36,22 +36,25 @@ export interface Age {
   last: string
 }
 
-/** The day that tells of which year several are: the first ones of a year may still stand on the last one's workbook. */
+/**
+ * The day that tells which year a workbook is for: the third last of its days. After that, a new year's first calls may have been written on the old
+ * workbook.
+ */
 export const tellingDay = (days: string[]): string => days.toSorted().at(-3) ?? days.toSorted().at(-1) ?? ''
 
 /**
- * Its calls tell it, whatever it and its folder are called; a later year in its name was begun with a copy of the last one. Where neither does,
- * `others` may: days and names that stand in it.
+ * How old a workbook is. Its calls tell the year, or the file's name if that has a later one: people begin a year with a copy of the last workbook.
+ * Without either, `others` may tell it: other days and names in the workbook.
  */
 export function ageOf(calls: { visit_date: string }[], file: string, thisYear: number, others: string[] = []): Age {
   const days = calls.map(({ visit_date }) => visit_date)
-  // "2040 Elm Street" is no year.
+  // A year further ahead is none: "2040 Elm Street".
   const newest = (...names: string[]) =>
     Math.max(0, ...names.map(name => yearOf(name) ?? 0).filter(year => year <= thisYear + 1))
   return { year: newest(tellingDay(days), file) || newest(...others), last: days.toSorted().at(-1) ?? '' }
 }
 
-/** Where no call tells it, the folders may that the workbook lay in: the first of them that names a year. */
+/** How old a workbook is, with the help of its folders: where it has no calls, the first folder that names a year counts as well. */
 export function ageIn(folders: string[], age: Age, thisYear: number): Age {
   const year = folders.map(folder => ageOf([], folder, thisYear).year).find(Boolean) ?? 0
   return age.last ? age : { ...age, year: Math.max(age.year, year) }
@@ -60,17 +63,20 @@ export function ageIn(folders: string[], age: Age, thisYear: number): Age {
 /** From old to new. */
 export const byAge = (one: Age, other: Age): number => one.year - other.year || one.last.localeCompare(other.last)
 
-/** The tabs of calls: people begin others beside the first, with the year, a month or when it is full. */
+/** The tabs that hold calls. Besides the first, people begin others: for a year, for a month, or when the first is full. */
 export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] {
   const wordsOf = (name: string) =>
     (norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []).filter(word => !/^20\d\d$/.test(word))
   const isWhen = (word: string) => word === 'runsheet' || /\d/.test(word) || monthOf(word) > 0
   const found = SheetNames.filter(name => wordsOf(name).includes('runsheet') && wordsOf(name).every(isWhen))
-  // Where all have a number they are the stores of a chain.
+  // Where all of them have a number, each belongs to another store of a chain.
   return found.every(name => wordsOf(name).some(word => /^\d+$/.test(word))) ? [] : found
 }
 
-/** The store that a file is called after, where its Info Sheet (`name`) led to another one: that card was copied. */
+/**
+ * The store that a file is named after, where its Info Sheet names another one (`name`, which led to `found`). Such a card was copied from the other
+ * store's.
+ */
 export function copiedFor<Account extends { id: string; name: string }>(
   file: string,
   name: string,

@@ -1,4 +1,4 @@
-// The shelf off the "Set Up Sheet": which parts a store carries, and how deep.
+// Reads the shelf from the "Set Up Sheet": which parts a store carries, and how many of each.
 import { isBroken, type Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, setUpOf, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
@@ -25,13 +25,13 @@ export interface CardLine {
 export interface Shelf {
   ok: true
   items: CardLine[]
-  /** Parts that stood there again. */
+  /** Parts that are listed more than once. */
   repeats: string[]
-  /** Service names that went on over several lines. */
+  /** Service names with several lines: only the first one is kept. */
   trimmed: string[]
   /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
-  /** A part's number is among them: the store may carry what the card seems to lack. */
+  /** One of the cells that can't be read is a part number: the store may carry parts that are missing here. */
   isCut?: true
 }
 
@@ -42,7 +42,7 @@ function labelLine(text: string, trimmed: string[]): string | null {
   return line.trim() || null
 }
 
-/** Whatever is stocked at all is stocked whole. */
+/** A stock level as a whole number. What is stocked at all has a level of at least 1. */
 const stockLevel = (par: number | null): number | null =>
   par === null ? null : par > 0 ? Math.max(1, Math.round(par)) : Math.round(par) + 0
 
@@ -56,7 +56,7 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
   const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
   const name = namesOn(rows, 'Set Up Sheet', shelf.unread)
-  // Without its heading a column holds something else.
+  // These columns are found by their headings. Where one is missing, its place holds something else.
   const reader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
     return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1, unit)))

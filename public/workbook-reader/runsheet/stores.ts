@@ -1,4 +1,4 @@
-// A chain may keep one workbook for all its stores, a tab each. It is read as one workbook a store.
+// A chain may keep one workbook for all its stores, with a tab for each. It is read as if each store had a workbook of its own.
 import { textIn } from '../../session/workbook/figure.ts'
 import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
 import { storeAddress } from './addresses.ts'
@@ -8,7 +8,7 @@ import { runsheetsIn, stemOf } from './says.ts'
 import { parseShelf } from './shelf.ts'
 
 export interface StoreBook {
-  /** Any reader takes it. */
+  /** The store's workbook, as the readers of this folder expect it: with its tab as the "Runsheet". */
   wb: WorkBook
   /** What the store's own tab says, for a chain of several: `card` is laid over what `parseCard` reads. */
   over: {
@@ -20,7 +20,7 @@ export interface StoreBook {
 
 const common = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
 
-/** Only what stands on it makes a tab a store's: a row that names at least three parts of the shelf. */
+/** Whether a tab holds a store's calls. Its name doesn't tell, but a row that names at least three parts of the shelf does. */
 const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
   rowsOf(sheet, () => true)
     .slice(0, 12)

@@ -1,4 +1,4 @@
-// A store's past calls, off the grid of the "Runsheet" tab.
+// Reads a store's past calls from the grid of the "Runsheet" tab.
 import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
 import { counted as many, firstOf } from '../../theme/words.ts'
@@ -37,7 +37,7 @@ export interface Visits {
   fixed: string[]
   /** What looks like a call and was taken for none. */
   aside: string[]
-  /** What further tabs have added, and what they have otherwise. */
+  /** Which calls further tabs have added, and which ones they have with other figures. */
   tabs: string[]
   /** Counts and fills that can't be read, by row. */
   unread: string[]
@@ -48,7 +48,7 @@ type DateCheck = (date: string | null, weekEnding: string | null) => VisitDateVe
 
 type FigureAt = ReturnType<typeof figuresOn>
 
-/** What was counted in one more place. */
+/** Adds the counts of one more place to a part's line. */
 export function addCounts(line: CardVisitLine, { counted, ordered }: Pick<CardVisitLine, 'counted' | 'ordered'>): void {
   if (counted !== null) line.counted = (line.counted ?? 0) + counted
   if (ordered !== null) line.ordered = (line.ordered ?? 0) + ordered
@@ -96,7 +96,7 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
   if (!first) return { ok: false, why: 'no Runsheet sheet' }
   const read = others.reduce(joined, first.read)
   const known = read.ok ? read.visits : []
-  // A plan or a summary may be called so as well, and hold no others.
+  // Other tabs with "runsheet" in their name may be plans or summaries. They are only mentioned where they hold calls that the rest lacks.
   const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
     const { read: other } = readTab(name)
     const more = other.ok ? withCalls(known, other.visits).length - known.length : 0
@@ -122,15 +122,15 @@ const among =
 
 const inOrder = (visits: CardVisit[]) => visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date))
 
-/** A call that stands in two workbooks is one. */
+/** The calls of two workbooks together. One that both have counts once. */
 export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
   inOrder([...there, ...more.filter(call => !among(there)(call))])
 
-/** One of two tabs was copied from the other where most of the calls that both have say the same. Those of another counter don't. */
+/** Whether one of two tabs is a copy of the other: most of the calls that both have say the same. On the tab of another parts counter they don't. */
 const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
   more.filter(among(there, saysSame)).length * 2 > more.filter(among(there)).length
 
-/** The day of a call may be put right, and mostly its week stays. */
+/** The week of a call, by which tabs are compared: people correct the day of a call, and mostly its week stays the same. */
 const weekOf = ({ visit_date, week_ending }: CardVisit): string => week_ending ?? visit_date
 
 interface Tab {
@@ -140,7 +140,10 @@ interface Tab {
 
 const callsOf = (read: Reading): CardVisit[] => (read.ok ? read.visits : [])
 
-/** Of copies the tab that goes on longest says how the calls are; of two that end with the same week the other one has the longer name. */
+/**
+ * Puts copies last, because the tabs before them say how the calls are. Of two copies, the one counts that goes on longest, or the one with the
+ * shorter name where both end with the same week.
+ */
 function copiesLast(tabs: Tab[]): Tab[] {
   const until = ({ read }: Tab) => callsOf(read).map(weekOf).toSorted().at(-1) ?? ''
   const isLater = (one: Tab, other: Tab) =>
@@ -152,13 +155,13 @@ function copiesLast(tabs: Tab[]): Tab[] {
 function joined(one: Reading, { name, read: other }: Tab): Reading {
   const [there, more] = [callsOf(one), callsOf(other)]
   const isCopy = areCopies(there, more)
-  // What a copy has beside the others up to the last week of both has been put right since.
+  // Between the first and the last week that both have, a call that only the copy has was corrected or taken off since, and isn't added.
   const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
   const isBetween = (week: string) => weeks.some(each => each <= week) && weeks.some(each => each >= week)
   const isKnown = (call: CardVisit) => among(there)(call) || isBetween(weekOf(call))
   const added = more.filter(call => !isKnown(call))
   const otherwise = more.filter(call => isKnown(call) && !among(there, saysSame)(call))
-  // So has what can't be read there.
+  // What can't be read on a copy was corrected since, too, unless it adds calls.
   const both = isCopy && !added.length ? [one] : [one, other]
   const odd = both.flatMap(read => read.odd ?? [])
   const aside = both.flatMap(read => read.aside ?? [])
@@ -180,7 +183,10 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
   }
 }
 
-/** The weeks of a grid stand there before its calls, and where none of its parts is known. Above its headings a zip code would pass for a day. */
+/**
+ * A day that tells the year of a grid without readable calls: its weeks are there before its calls are. Only rows below the headings count, because a
+ * ZIP code above them would pass for a day.
+ */
 const dayOn = (rows: Rows, heads: number): string =>
   tellingDay(rows.slice(heads).flatMap(row => row.slice(0, 6).flatMap(value => serialIn(value) ?? [])))
 
@@ -211,7 +217,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   for (const call of calls) {
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figure)
-    // Weeks may stand there long before their calls.
+    // The week may be there long before its call.
     if (!lines.length) continue
     const date = call.date ?? week
     const verdict = check(date, week)
