@@ -25,6 +25,7 @@ export function install(name: string): boolean {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0
   const add = () => apt('install', '-y', '--no-install-recommends', name)
-  // Newer lists would also bring newer versions of what is there, perhaps under somebody's running browser.
+  // The lists of packages are renewed only where it has to be: newer ones also bring newer versions of installed programs, perhaps under a running
+  // browser.
   return add() || (apt('update') && add())
 }

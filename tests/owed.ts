@@ -1,7 +1,11 @@
-// What calls still owe, as the database reckons it and as the page does without asking. A is ordinary, S a special order, Q the maker's.
+// What is still to be billed or asked for of what a call has ordered. The database and the page each work it out, and are held to this one table. A
+// is an ordinary part, S a special order, Q the manufacturer's.
 export interface OwedCase {
   order: [part: string, qty: number][]
-  /** Oldest first. What is `free` is being written anew. */
+  /**
+   * The call's paper, the oldest first. `free`: it is being written again, and its goods count as not billed. `again`: it bills the goods a second
+   * time, by consent.
+   */
   paper?: {
     kind?: string
     status?: string
@@ -10,8 +14,8 @@ export interface OwedCase {
     lines: [part: string, qty: number, asked?: number][]
   }[]
   /**
-   * Special orders that this call has asked for; `billed`: on its first document, `away`: not on the van that makes it, `unwanted`: its store has
-   * turned them down since, `kept`: before, and that waits for approval.
+   * Special orders that this call has asked for. `billed`: on the call's first document. `away`: not on the van that makes the call. `unwanted`: the
+   * store has turned them down since the call was saved. `kept`: it did so before, and that waits for approval.
    */
   requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted' | 'kept'][]
   /** As `3 A, ask 2 S`. */

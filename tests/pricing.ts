@@ -1,6 +1,6 @@
 // Lines of a shelf and what each comes to, in cents. The accounts page, the database and the printed sheet are held to this one table.
 
-/** What the store itself says. */
+/** The store's own labor rate and markup. */
 export const terms = { labor_rate: 120, markup: 0.67 }
 
 /** What a line holds; what it leaves out is null. */
@@ -19,7 +19,10 @@ export interface Holds {
   labor_price?: number
 }
 
-/** What a container costs, a service with its incentives, the incentive and the cost of a container, its parts, its labor and all of it. */
+/**
+ * In this order: what a container costs; what a service costs with its incentives; the incentive for a container, and its cost with that; what a
+ * service's parts sell for; its labor; all of it.
+ */
 interface Comes {
   cost: number | null
   basis: number | null
@@ -104,7 +107,7 @@ export const cases: Case[] = [
     { ...drum, labor_price: 0 },
     { cost: 640, basis: 25, incentive: 160, unit: 800, retail: 41.75, labor: 0, total: 44.75 },
   ],
-  // Its whole cost is that of each quart.
+  // The container holds one quart, and a service takes four of them.
   [
     'QUART',
     25.25,
@@ -130,14 +133,14 @@ export const cases: Case[] = [
     { cost: 20, basis: 20, incentive: 0, unit: 20, retail: 33.4, labor: null, total: 33.4 },
   ],
   ['FREE', 0, { retail_price: 5 }, { cost: 0, basis: 0, incentive: null, unit: 0, retail: 5, labor: null, total: 5 }],
-  // A third of a service: what it earns ends on half a cent.
+  // The container is enough for five sixths of a service, so its incentive ends on half a cent.
   [
     'HALF',
     12,
     { size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 },
     { cost: 12, basis: 19.42, incentive: 4.18, unit: 16.18, retail: 32.42, labor: null, total: 32.42 },
   ],
-  // Without a price a retail that somebody typed is no total.
+  // Without a price on the list, a retail price that somebody has typed doesn't count.
   [
     'UNLISTED',
     null,

@@ -15,7 +15,7 @@ const run = (program: string, args: string[], env: NodeJS.ProcessEnv = {}) =>
     env: { ...process.env, ...env },
   }).status === 0
 
-// `npm test visit-list` runs the tests of that name, for whoever changes one thing.
+// `npm test visit-list` runs the tests of that name, after a change to one thing.
 const names = process.argv.slice(2)
 if (names.length) process.exit(run('vitest', ['run', ...names], { DATABASE_URL: '' }) ? 0 : 1)
 
@@ -45,7 +45,7 @@ interface Outcome {
   good: boolean
   passed: number
   failed: number
-  /** Those in which something failed. */
+  /** The files in which something failed. */
   files: { path: string; passed: number; broken: string[] }[]
 }
 
@@ -97,9 +97,9 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
   }
 }
 
-/** What failed among others and passed by itself. */
+/** Tests that failed among the others and passed by themselves. */
 const shaky: string[] = []
-/** What failed by itself, too. */
+/** Tests that failed by themselves, too. */
 const broken: string[] = []
 
 /** On a busy machine a test may run out of time, so files that fail go again by themselves, twice at most. What is broken fails each time. */
@@ -131,7 +131,7 @@ readyChromium()
 try {
   findChromium()
 } catch (error) {
-  // Else each page test says it, a quarter of an hour from now.
+  // Without this, each page test would say so, a quarter of an hour from now.
   console.error((error as Error).message)
   process.exit(1)
 }
@@ -156,7 +156,7 @@ if (postgres) {
 
 rmSync(out, { recursive: true, force: true })
 if (shaky.length) console.log(`\nShaky: these failed first and passed by themselves. Mend them.\n${shaky.join('\n')}`)
-// Once more at the end, where whoever sees only the last lines looks.
+// Said again at the end, for those who see only the last lines.
 if (broken.length) console.log(`\nFailed:\n${broken.join('\n')}`)
 console.log(`\n${count.passed} passed, ${count.failed} failed`)
 process.exitCode = count.failed ? 1 : 0

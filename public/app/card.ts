@@ -1,8 +1,8 @@
-/** A part of the home page. The one list in `index.ts` knows of it; it draws itself when what it shows has changed. */
+/** A part of the home page, listed in `index.ts`. It redraws itself when the data that it shows has changed. */
 export interface Card {
-  /** The view that it stands in, for what it reads each time that view shows. */
+  /** The view that contains the card: `load` is called each time this view opens. */
   view?: string
   load?: () => unknown
-  /** Once, before anybody has come in. */
+  /** Called once, before anybody has signed in. */
   wire?: () => void
 }

@@ -1,11 +1,11 @@
-// The words for the figures on the tiles. A figure that nobody has read has no words.
+// Puts the figures on the home page's tiles into words.
 import { money } from '../session/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 
 /** A figure from the database, which may come as text. */
 export const numberOf = (value: unknown): number => Number(value) || 0
 
-/** A figure that waits for somebody: the eye finds first what calls for an act. */
+/** A highlighted figure, for something that somebody has to act on. */
 export const waits = (count: number, what: string): Markup => html`<strong><span>${count}</span> ${what}</strong>`
 
 export const onHand = (parts: number): string =>
@@ -24,10 +24,10 @@ export function callsOpen(open: number, arrived: number): Markup | string {
   return html`${begun && `${begun} · `}${waits(arrived, arrived === 1 ? 'special order arrived' : 'special orders arrived')}`
 }
 
-/** A day as month and day. */
+/** 2026-09-05 as 09/05. */
 export const monthDay = (date: string): string => date.slice(5).replace('-', '/')
 
-/** The pay week's check-in sheet, and the week ending of the last one that was turned in. */
+/** `sheet`: this week's check-in sheet, or null if none was begun. `last`: the week ending of the last sheet that was turned in. */
 export function turnedIn(sheet: { submitted_at: string | null } | null, last: string | null): string {
   if (sheet?.submitted_at) return 'turned in'
   return `this period ${sheet ? 'started' : 'open'}${last ? ` · last turned in ${monthDay(last)}` : ''}`

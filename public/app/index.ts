@@ -1,4 +1,4 @@
-// The home page: everybody comes in here, and everything that a distributor decides for its people stands behind it.
+// The home page: the first page after signing in, with all that a distributor's admins and managers decide for their people.
 import { startPage } from '../page/index.ts'
 import type { Card } from './card.ts'
 import { distributorGrid } from './distributor/grid.ts'
@@ -36,7 +36,7 @@ import { territoryTable } from './territories/table.ts'
 import { tidyAccounts } from './territories/tidy.ts'
 import { wireViews } from './views.ts'
 
-/** In the order in which they draw what has changed. */
+/** When something has changed, the cards are redrawn in this order. */
 const cards: Card[] = [
   forgottenPassword,
   ownPassword,

@@ -1,4 +1,4 @@
-// The organisation: what every view of this page is drawn from, in as few waves as it allows.
+// Reads what all views of this page are drawn from: territories, stores, people and their settings, all at the same time.
 import { rnFetchAll } from '../data/index.ts'
 import { client, newest, readCoverage } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd } from '../session/index.ts'
@@ -8,8 +8,8 @@ import { reaches } from './people/reach.ts'
 import { changed, page, take } from './state.ts'
 
 /**
- * Everybody whom this login may see, and the territories that they oversee. Whoever needs them asks here: of two readings the later one counts,
- * whatever else was read beside them.
+ * Reads everybody whom this login may see, and the territories that they oversee. All callers share this one reading, so that an older answer never
+ * replaces a newer one.
  */
 const loadPeople = newest(
   () =>
@@ -29,7 +29,7 @@ const loadPeople = newest(
   },
 )
 
-/** After every change to a login: what the service filled in is read back, never guessed. */
+/** Called after every change to a login, to show what the login service has really saved. */
 export async function refreshPeople(): Promise<void> {
   await loadPeople()
   await changed('people')
@@ -53,7 +53,7 @@ function readOrganisation() {
     distributor
       ? client.from('distributors').select('name').eq('id', distributor).maybeSingle()
       : { data: null, error: null, statusText: '' },
-    // Every pay week that is reckoned from these is the distributor's.
+    // The day on which the distributor's pay week ends: the cards need it to work out the current week.
     rnLoadWeekEnd(client, distributor),
     loadPeople(),
   ])

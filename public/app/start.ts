@@ -1,4 +1,4 @@
-// From the person who has come in to the screen that belongs to their role.
+// Opens the view that belongs to the role of the person who has signed in.
 import { inTime, isLedToStore, noAccess } from '../page/index.ts'
 import { rnLevel, rnParam, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
@@ -13,15 +13,15 @@ export async function open({ role }: Partial<Profile>): Promise<void> {
   await changed('place')
   await loadTerritories()
   void changed('arrival')
-  // A landing view comes in whole: calls that slid in later would push a tile from under the thumb.
+  // The first view waits for the calls of today: drawn later, they would move a tile away from under the thumb.
   if (!rnParam('v')) await inTime(page.TODAY)
   show(rnParam('v') ?? (page.VIEWING ? 'home' : null), { replace: true })
 }
 
-/** Every sign-out leads to this page, and so do many links: those who work elsewhere go on there. */
+/** Sends people who don't work on this page to their own. Signing out leads here, and so do many links. */
 function leadAway(role: string | undefined): void {
   if (role === 'driver' || role === 'warehouse_manager') return location.replace('warehouse.html')
-  // The tabs came over from the page before.
+  // The header still shows the tabs of the page before.
   document.querySelector('nav')!.replaceChildren()
   const login = html`Your login is <b>${role ?? 'unknown'}</b>, which does not use this screen.`
   noAccess(html`<p>Fieldhand is for distributors and their reps. ${login}</p>`)

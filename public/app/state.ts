@@ -1,4 +1,4 @@
-// What the home page knows: one record. Who changes it announces that, and whoever shows it draws itself.
+// What the home page knows, as one record. Code that changes it calls `changed`, and the cards that show it redraw themselves.
 import { isLive, type Reading, type Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { RN_RECOVERY_LINK, rnParam, type GrantableRole, type Profile } from '../session/index.ts'
@@ -30,7 +30,7 @@ export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
   LEVEL: null as 'distributor' | 'territory' | null,
-  /** Territories the login may read, by name. */
+  /** All territories of the distributor, sorted by name. */
   TERRS: [] as Territory[],
   PROFS: [] as Person[],
   ACCT_BY: new Map<string, Store[]>(),
@@ -38,53 +38,53 @@ export const page = {
   /** Stores whose settings somebody has filled in. */
   CONFIGURED: new Set<string>(),
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
-  /** The places of each territory's van; null until they were read. */
+  /** The stock locations of the vans, by territory; null until they were read. */
   VANS: null as Map<string | null, { id: string }[]> | null,
   ASSIGNS: [] as Assignment[],
-  /** A manager may be granted every territory, beyond those that they oversee. */
+  /** Whether this is a sales manager who may see every territory, not only those that they oversee. */
   SEES_ALL: false,
   ORG_NAME: '',
-  /** What could not be read when it was last asked for, or came from the device's copy: nothing is written by it. */
+  /** What could not be read last time, or came from the device's copy. Nothing is saved that depends on it. */
   FAILED: new Set<OrgRead>(),
-  /** The roles that this login may issue: none until the function that issues them has answered. */
+  /** The roles that this login may give to new logins. Empty until the server has answered. */
   GRANTABLE: [] as GrantableRole[],
 
-  /** The distributor's figures by territory and for its week, and what lies where; null until they were read. */
+  /** The distributor's figures by territory. Null until they were read, as are `WEEK` and `PLACES`. */
   ROLLUP: null as Map<string, TerritoryFigures> | null,
-  /** They could not be read when they were last asked for. */
+  /** Whether the last reading of the figures failed. */
   IS_ROLLUP_UNREAD: false,
   WEEK: null as OrgWeek | null,
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
   /** Calls whose goods a store has signed for on more than one document. */
   TWICE: [] as Rollup['twice'],
-  /** Requests that wait, and texts written for the stores; null until somebody has counted them. */
+  /** How many requests wait, and how many of the texts for stores are written; null until they were counted. */
   WAITING: null as number | null,
   TEXTS: null as number | null,
 
-  /** The territory that a distributor-level login has dropped into. */
+  /** The territory that an admin or manager has opened, to see it as its rep does. */
   VIEWING: null as Territory | null,
   /** The territory whose dialog was opened last. */
   EDITING: null as Territory | null,
   /** The login that the dialog is open on; null while a new one is added. */
   LOGIN: null as Person | null,
-  /** The address's `t` as the page was opened; the first organisation load uses it up. */
+  /** The territory that the address named (`t`) when the page was opened; null after the first `loadTerritories`. */
   WANT_T: rnParam('t'),
-  /** The calls of the day that are being filled in: a view that comes in waits for them. */
+  /** Resolves when the calls of today are drawn. A view waits for that before it is shown. */
   TODAY: Promise.resolve() as Promise<unknown>,
-  /** One view opens at a time. */
+  /** Whether a view is being opened. Only one opens at a time. */
   OPENING: false,
   RECOVERING: RN_RECOVERY_LINK,
 }
 
 type Part =
-  /** Who came by a reset link has a new password, or thought better of it. */
+  /** The person who came by a reset link has chosen a new password, or cancelled. */
   | 'recovered'
-  /** Somebody has come in, and the organisation was read for them. */
+  /** Somebody has signed in, and territories, stores and people were read for them. */
   | 'arrival'
-  /** The organisation was read: for whoever looks after all of it, or for somebody who works on one territory. */
+  /** Territories, stores and people were read: `distributor` for an admin or manager, `territory` for a rep. */
   | 'distributor'
   | 'territory'
-  /** Where this person works: their own territory, or the one that they have dropped into. */
+  /** The territory that this person works on: their own, or the one that they have opened. */
   | 'place'
   | 'people'
   | 'roles'
@@ -92,7 +92,7 @@ type Part =
   | 'unread'
   | 'waiting'
   | 'texts'
-  /** The queue of requests was read, which is more than their number. */
+  /** The requests were read. `waiting` is only their number. */
   | 'requests'
   /** A warehouse was made here. */
   | 'warehouse'
@@ -108,10 +108,10 @@ export function take<T>(read: OrgRead, answer: Reading & { data: T | null }, kee
   if (!answer.error && answer.data) keep(answer.data)
 }
 
-/** Accounts as their own list counts them. */
+/** The stores that are not retired. Only these count on the Accounts page, too. */
 export const notRetired = (stores: Store[] = []): Store[] => stores.filter(({ archived_at }) => !archived_at)
 
-/** Nobody can say that there are no accounts while they could not be read. */
+/** Whether the stores could not be read, so that an empty list doesn't mean that there are none. */
 export const areStoresUnread = (): boolean => page.FAILED.has('accounts') && !page.ACCT_BY.size
-/** Nor how far they are set up. */
+/** Whether the stores' settings could not be read, so that nobody can tell how many are set up. */
 export const isSetUpUnread = (): boolean => page.FAILED.has('account settings') && !page.SETT_BY.size

@@ -1,4 +1,4 @@
-// A tile leads to a page or to a view of this one, and says how things stand there.
+// A tile leads to another page or to a view of this one, and shows a figure from there.
 import { draw, html, type Markup } from '../theme/index.ts'
 
 export interface Tile {
@@ -7,15 +7,15 @@ export interface Tile {
   text: string
   /** The text for somebody who sees only some territories. */
   some?: string
-  /** What it says before any figure is in. */
+  /** What the tile's badge says until there is a figure. */
   badge?: string
-  /** The page it leaves for; without one it opens the view of its key. */
+  /** The page that the tile opens. Without one it opens the view named by `key`. */
   to?: string
-  /** There is nothing to do there yet. */
+  /** Whether the tile can't be opened, because there is nothing to do there yet. */
   off?: boolean
 }
 
-/** A badge without a figure has nothing to report. */
+/** Whether a badge has no figure in its words, and so nothing to report. */
 const isIdle = (words: string | null = '') => !/\d/.test(words ?? '')
 
 function tile({ key, title, text, badge, to, off }: Tile): Markup {
@@ -29,7 +29,7 @@ function tile({ key, title, text, badge, to, off }: Tile): Markup {
 
 export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html`${tiles.map(tile)}`)
 
-/** Writes into the tiles that stand there now: figures that land after a redraw are for nobody. */
+/** Answers a function that writes the badges of the tiles drawn now. Once the tiles are redrawn, it has no effect any more. */
 export function badgesOf(grid: Element): (key: string, words: Markup | string | undefined) => void {
   const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
   const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))

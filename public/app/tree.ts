@@ -1,10 +1,10 @@
-// Trees that are opened branch by branch. What is open lasts while the page does.
+// Trees whose branches open and shut. Which ones are open is kept until the page is left.
 import { html, type Markup } from '../theme/index.ts'
 
 /** The ids of the open branches. */
 const TREE_OPEN = new Set<string>()
 
-/** One branch: its heading, a count that shows in either state, and what is inside. */
+/** One branch. `head` and `count` always show, `body` only while the branch is open. */
 export function treeNode(id: string, cls: string, head: Markup | string, count: string, body: Markup): Markup {
   const open = TREE_OPEN.has(id)
   return html`<div class="node ${cls}${!open && ' shut'}" data-node="${id}">
@@ -36,10 +36,10 @@ export function turnWhole(host: Element): void {
   for (const node of shut.length ? shut : nodesIn(host)) turn(node)
 }
 
-/** What the next press of `turnWhole` would do: branches are also opened one by one, and stay open when drawn anew. */
+/** The words on the button that calls `turnWhole`: what it would do now. */
 export const turnWords = (host: Element): string => (shutIn(host).length ? 'Expand all' : 'Collapse all')
 
-/** A tap on a heading opens or shuts its branch, but for the controls that stand in it. */
+/** A tap on a heading opens or shuts its branch, unless it hits a link or button in the heading. */
 export function wireTree(host: HTMLElement): void {
   host.addEventListener('click', event => {
     const pressed = event.target as Element

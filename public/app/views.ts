@@ -10,19 +10,19 @@ import { changed, page, whenChanged, type Territory } from './state.ts'
 
 let cards: Card[] = []
 
-/** What a view's cards read each time it shows. */
+/** Has all cards of a view read their data. */
 const read = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
 
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
-/** A Home that has nothing to show to this login: of all territories to a rep, of one to somebody who is in none. */
+/** Whether this Home is not for this login. Reps don't have the distributor's; admins and managers have a territory's if they run or open one. */
 const isForOthers = (key: string): boolean =>
   page.LEVEL === 'distributor' ? key === 'home' && !page.VIEWING && !page.ME?.territory_id : key === 'territories'
 
-/** The view becomes a step of the history unless it is to `replace` the one that shows; `loaded` says that it is read. */
+/** Shows a view. `replace`: without a new step in the browser's history. `loaded`: its data has been read already. */
 export function show(wanted: string | null, { replace = false, loaded = false } = {}): void {
   const elsewhere = DOMAINS.find(({ key }) => key === wanted)?.to
-  // Coming by an address that only leads on, somebody must not be led on again by Back.
+  // An address that only redirects is replaced in the history: else Back would lead to it, and it would redirect again.
   if (elsewhere) return replace ? location.replace(elsewhere) : location.assign(elsewhere)
   const home = page.LEVEL === 'distributor' ? 'territories' : 'home'
   const key = wanted && viewOf(wanted) && !isForOthers(wanted) ? wanted : home
@@ -33,11 +33,11 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   scrollTo(0, 0)
 }
 
-/** What takes long is waited for only while its own view opens. */
+/** Answers the reads if their view is the open one, to be waited for. Other views don't wait for them. */
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
   rnParam('v') === key ? reads : undefined
 
-/** Shows a view when its reads are in, as the load bar runs out. */
+/** Shows a view once its data was read and the load bar is full. */
 async function openView(key: string): Promise<void> {
   if (['off', 'tripped'].includes(device.read('rn.motion') ?? '')) return show(key)
   if (page.OPENING) return
@@ -52,7 +52,7 @@ async function openView(key: string): Promise<void> {
   }
 }
 
-/** Draws the page anew for the territory dropped into, or for none. Answers false when somebody has gone elsewhere. */
+/** Redraws the page for one territory, or with null for all. Answers false when the person has gone elsewhere meanwhile. */
 async function turnTo(territory: Territory | null): Promise<boolean> {
   const address = location.href
   page.VIEWING = territory
@@ -77,7 +77,7 @@ async function leaveTerritory(): Promise<void> {
 }
 
 async function showAddress(): Promise<void> {
-  // Before somebody is in there is nothing to step through.
+  // Until somebody has signed in there are no views to go back to.
   if (!page.LEVEL) return
   const view = rnParam('v')
   if (view) return show(view, { replace: true })
@@ -87,7 +87,7 @@ async function showAddress(): Promise<void> {
   show(territory ? 'home' : null, { replace: true })
 }
 
-/** For a plain press on a link: opening it in another tab stays the browser's. */
+/** Whether this is a plain press on a link. With Ctrl, for instance, the browser opens it in another tab, and must be left to do so. */
 const isPlain = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
   !defaultPrevented && button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 

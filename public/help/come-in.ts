@@ -1,4 +1,4 @@
-// From the person who has signed in to their guide.
+// Opens the guide for the role of the person who has signed in.
 import { boxOf, isOfStore } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
@@ -25,7 +25,7 @@ export function comeIn({ role, territory_id }: Partial<Profile>): void {
   )
   boxOf('guide').value = page.ROLE
   drawGuide()
-  // The browser looked for the section before it was there.
+  // The browser has looked for the section in the address before it was drawn.
   if (location.hash) document.getElementById(location.hash.slice(1))?.scrollIntoView()
 }
 

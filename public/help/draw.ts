@@ -56,7 +56,7 @@ export function drawGuide(): void {
   drawProgress()
 }
 
-/** The mark follows the box, whatever the device has kept. */
+/** Marks a section as done, or not. The mark follows the box, even on a device that can't keep it. */
 function ticked(box: HTMLInputElement): void {
   const id = box.dataset.section!
   tick(id, box.checked)

@@ -2,19 +2,19 @@
 import type { Markup } from '../theme/index.ts'
 
 export interface Section {
-  /** Names its anchor and its tick. */
+  /** The section's anchor in the address, and the key of its tick. */
   id: string
   /** Its picture under `help/`, and what that shows. */
   img?: string
   cap?: string
   h: string
-  /** Where the work is done. */
+  /** The page on which the work is done. */
   page: string
-  /** The link leads to the reader's own territory. */
+  /** Whether the link leads to the reader's own territory. */
   t?: boolean
-  /** How to get there, as the bar reads. */
+  /** How to get there, in the words of the navigation bar. */
   tab: string
-  /** Buttons stand as key caps, headings in bold, both as their page writes them. */
+  /** Buttons are in `<kbd>` and headings in bold, both in the words of their page. */
   steps: Markup[]
   know?: string[]
 }

@@ -7,7 +7,7 @@ import { salesManager } from './guides/sales-manager.ts'
 import { store } from './guides/store.ts'
 import { warehouseManager } from './guides/warehouse-manager.ts'
 
-/** In the order in which a trainer meets them. */
+/** In the order in which they are offered to people who read all of them. */
 export const GUIDES: Record<string, Guide> = {
   distributor_admin: distributorAdmin,
   sales_manager: salesManager,
@@ -19,7 +19,7 @@ export const GUIDES: Record<string, Guide> = {
 
 type Role = string | null | undefined
 
-/** Everybody at a store reads the same. */
+/** Roles that read the guide of another one. */
 const readsAs: Record<string, string> = {
   advisor: 'manager',
   parts: 'manager',
@@ -32,7 +32,7 @@ export function ownGuide(role: Role): string | undefined {
   return GUIDES[key] && key
 }
 
-/** Whoever trains others reads all of them. */
+/** The guides that a role reads. Admins and managers train others, so they read all of them. */
 export function guidesFor(role: Role): string[] {
   const own = ownGuide(role)
   if (own === 'distributor_admin' || own === 'sales_manager') return Object.keys(GUIDES)

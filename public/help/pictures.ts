@@ -1,7 +1,7 @@
-// A tap shows a picture as large as the window lets it, the next one anywhere puts it away. On paper all of them are there.
+// A tap on a picture enlarges it, and the next tap closes it. Printing waits until all pictures are loaded.
 import { $, draw, hideDialog, html, showDialog } from '../theme/index.ts'
 
-/** On the screen a picture is fetched as it nears the view. */
+/** Loads all pictures, then prints. On the screen a picture is loaded only when it comes near the view. */
 async function printAll(): Promise<void> {
   const pictures = [...$('sections').querySelectorAll('img')]
   for (const picture of pictures) picture.loading = 'eager'

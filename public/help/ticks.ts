@@ -1,4 +1,4 @@
-// What somebody has done on a real screen: kept on the device, for each person, across all guides.
+// The sections that somebody has ticked as done, in any guide. They are kept on the device, for each person.
 import { device, parsed } from '../theme/index.ts'
 import { page } from './state.ts'
 
@@ -12,7 +12,7 @@ function doneSet(): Set<string> {
 
 export const isDone = (section: string): boolean => doneSet().has(entry(section))
 
-/** Another tab may have ticked something since. */
+/** Keeps a tick. The others are read again first, because another tab may have changed them. */
 export function tick(section: string, done: boolean): void {
   const all = doneSet()
   if (done) all.add(entry(section))

@@ -1,4 +1,4 @@
-// Deletes what was asked about. Documents go before the calls that raised them: a call keeps its committed paper.
+// Deletes test data after a question. Documents go before their calls: a call with submitted or signed paper can't be deleted.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { askRemoval, client, removal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
@@ -8,7 +8,7 @@ import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from '.
 
 const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
-/** The documents with the stock that they moved, all or none. Answers why not. */
+/** Deletes documents with their stock movements, all or none. Answers null, or why not. */
 async function purge(papers: Paper[]): Promise<string | null> {
   if (!papers.length) return null
   const ids = papers.map(({ id }) => id)
@@ -32,7 +32,7 @@ async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): P
   return null
 }
 
-/** Calls with the documents that they raised. Where only those have gone, that is said too. */
+/** Deletes calls with their documents. If only the documents could be deleted, the answer says so. */
 async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const held = await purge(papers)
   if (held !== null) return held
@@ -42,14 +42,14 @@ async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: st
     : why
 }
 
-/** Only what somebody was asked about goes: a rep may have counted on since. */
+/** Why a call can't be deleted, or null. If a rep has saved it again since the question, more would be lost than the question said. */
 async function changedSince({ id, updated_at }: Call): Promise<string | null> {
   const answer = await client.from('rn_visits').select('id').eq('id', id).eq('updated_at', updated_at)
   if (!isLive(answer)) return answer.error?.message ?? NO_SIGNAL
   return answer.data?.length ? null : 'The call has changed since you opened it.'
 }
 
-/** Asks, deletes, says what came of it and reads everything anew. */
+/** Asks, deletes, logs the outcome and reads everything again. */
 function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<string | null>, done: string): void {
   askRemoval({
     title,
@@ -64,7 +64,7 @@ function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<
   })
 }
 
-/** The documents that go with a kind, or with one call; null where nobody can tell. */
+/** The documents that are deleted with a kind of data, or with one call; null if they can't be read. */
 async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
   if (kind !== 'documents' && kind !== 'visits') return []
   const answer = call
@@ -88,7 +88,7 @@ function alsoGone(kind: Kind, papers: Paper[]): Markup | false {
   )
 }
 
-/** Whether all that a clear of this kind rests on was read, and there is something to clear. */
+/** Whether there is something of this kind to clear, and all numbers that the question needs were read. */
 export function mayClear(kind: Kind): boolean {
   const { visits, documents } = page.COUNTS
   return !!(kind === 'visits' ? visits && typeof documents === 'number' : page.COUNTS[kind])
@@ -96,7 +96,7 @@ export function mayClear(kind: Kind): boolean {
 
 export async function askClear(kind: Kind): Promise<void> {
   await reread(`[data-clear="${kind}"]`)
-  // What is gone, or can't be read, shows by now.
+  // If there is nothing left, or it can't be read, the numbers show that now.
   if (!mayClear(kind)) return
   const papers = await papersOf(kind)
   if (!papers) return

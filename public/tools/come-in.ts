@@ -1,4 +1,4 @@
-// Who may clear, and the territory and account that they clear.
+// Opens the page for distributor admins, with the territory and account whose data can be cleared.
 import { boxOf, noAccess, readTerritories, startLater } from '../page/index.ts'
 import { rnIsAdmin, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
@@ -21,7 +21,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   draw($('territory'), html`${data.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`)
   const wanted = [rnParam('t'), territory_id].find(id => data.some(territory => territory.id === id))
   boxOf('territory').value = wanted ?? data[0]?.id ?? ''
-  // The page shows while that is read.
+  // Not awaited: the page is shown while the data is being counted.
   void load(boxOf('territory').value, rnParam('a') ?? '')
 }
 

@@ -1,4 +1,4 @@
-// Reads what stands on the chosen accounts. Somebody weighs these numbers before deleting, so the device's copy won't do.
+// Counts the data of the chosen accounts. People decide by these numbers what to delete, so the device's copy is not good enough.
 import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
 import { totOf } from '../session/index.ts'
@@ -9,7 +9,7 @@ import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from 
 const readAccounts = (territory: string) =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).order('name'))
 
-/** Thousands of documents perhaps: they are read once somebody wants to delete them. */
+/** Reads documents that are to be deleted. There may be thousands, so until then they are only counted. */
 export const readPapers = (ids: string[]) =>
   forIds(ids, some =>
     rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').in('account_id', some)),
@@ -19,7 +19,7 @@ export const readPapers = (ids: string[]) =>
 export const step = 100
 let most = step
 
-/** The newest calls: all of one account, of several the latest dozen of each. `left` is how many more there are to show. */
+/** The newest calls: of one account all, of several the latest dozen of each and the open ones. `left`: how many more there are to show. */
 async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call[]; left: number } }> {
   const known = await forIds(ids, some =>
     rnFetchAll(() =>
@@ -45,7 +45,7 @@ async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call
   return { ...(isLive(known) ? found : known), data: { calls, left: newest.length - shown.length } }
 }
 
-/** How many calls and documents there are is kept for each account. */
+/** The numbers of calls and documents, which the database keeps for each account. */
 async function readTallies(ids: string[]): Promise<Reading & { data: Record<'visits' | 'documents', number> }> {
   const answer = await forIds(ids, some =>
     rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
@@ -54,7 +54,7 @@ async function readTallies(ids: string[]): Promise<Reading & { data: Record<'vis
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
 
-/** Of everything else the rows are counted. */
+/** The kinds whose rows have to be counted. */
 const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
 async function count(table: string, ids: string[]): Promise<Reading & { data: number }> {
@@ -100,7 +100,7 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   }
 }
 
-/** A territory's lines are counted for longer than everything else. */
+/** Counts the lines of calls. That takes longer than all the rest, so the page doesn't wait for it. */
 const countLines = newest(
   (ids: string[]) => count('rn_visit_lines', ids),
   async answer => {
@@ -124,7 +124,7 @@ export const load = newest(read, async ({ unread, ...found }) => {
   return !unread.size
 })
 
-/** Reads anew. Meanwhile what shows is out of reach: it may be another account's. */
+/** Reads everything again. Meanwhile that part of the page is locked, because it may still show another account. */
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await acting(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))
@@ -135,7 +135,7 @@ export async function showMore(): Promise<void> {
   await refresh()
 }
 
-/** What a question names is read once more before it. The button that asks for it is drawn anew meanwhile, and gets the focus back. */
+/** Reads everything again before a question names it. That redraws the pressed button, so the new one gets the focus. */
 export async function reread(button: string): Promise<void> {
   await refresh('scope')
   $('found').querySelector<HTMLElement>(button)?.focus({ preventScroll: true })

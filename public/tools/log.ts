@@ -1,4 +1,4 @@
-// What was done and what went wrong, for as long as the page lives.
+// The list of what was done and what went wrong, until the page is left.
 import { $, element, html } from '../theme/index.ts'
 
 export function log(words: string): void {

@@ -1,4 +1,4 @@
-// What the page knows of the chosen accounts. Null is what could not be read: nothing is deleted on the strength of that.
+// What the page knows of the chosen accounts. Null means that something could not be read: then none of it can be deleted.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 
@@ -21,7 +21,7 @@ export interface Call {
   account_id: string
   visit_date: string
   status: string
-  /** Its last save. */
+  /** When the call was last saved. */
   updated_at: string
   lines: number
 }
@@ -42,12 +42,12 @@ export interface Found {
   TERR: Territory | null
   /** The territory's accounts. */
   ACCTS: Account[] | null
-  /** The one that was chosen, where it isn't all of them. */
+  /** The chosen account; null for all of them. */
   ACCT: Account | null
-  /** The newest calls, as many as show, and how many more could. */
+  /** The newest calls, as many as are shown. `LEFT`: how many more there are to show. */
   VISITS: Call[] | null
   LEFT: number
-  /** How many rows there are of each kind, and how many lines the calls have. What is not there yet is still being counted. */
+  /** How many rows there are of each kind, and how many lines the calls have. A missing number is still being counted. */
   COUNTS: Partial<Record<Kind | 'lines', number | null>>
 }
 
@@ -62,7 +62,7 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
   COUNTS: {},
 }
 
-/** What the chosen accounts are called. */
+/** The name of the chosen account, or of the territory if it is all of them. */
 export const place = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
 
 export const scopeOf = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>

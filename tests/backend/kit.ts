@@ -47,8 +47,8 @@ export interface Login {
 }
 
 /**
- * The name that a prepared database goes by: another schema, another name. The seed tells its dates from today, so a copy that holds it
- * carries the distributor's day as well.
+ * The name of a prepared database, which changes with the schema. The dates of the seed count from today, so a database that holds it also has the
+ * distributor's day in its name.
  */
 function nameOf(seeded: boolean): string {
   const mark = createHash('sha256')
@@ -66,7 +66,7 @@ const isStale = (name: string) => name.startsWith('fieldhand_seeded_') && name.s
 export async function prepare(): Promise<void> {
   const current = [await prepared(false), await prepared(true)].map(name => `${name}.tar`)
   if (server) return
-  // Another run may still start from what was made within the hour. None is touched: whoever reads a file just then could not read on.
+  // Another run may still use a copy that was made within the hour. Its use isn't noted on the file, because a file that changes can't be read on.
   for (const name of readdirSync(cache).filter(one => !current.includes(one))) {
     const file = join(cache, name)
     if (Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > 3_600_000)
@@ -101,7 +101,7 @@ async function prepared(seeded: boolean): Promise<string> {
   try {
     await fill(engine)
     mkdirSync(cache, { recursive: true })
-    // Else every backend that starts from it repeats whatever happened since the last one.
+    // Without a checkpoint, every backend that starts from this copy would repeat all that happened since the last one.
     await engine.pool.query('checkpoint')
     const draft = `${file}.${process.pid}`
     writeFileSync(draft, Buffer.from(await (await engine.dump!()).arrayBuffer()))

@@ -14,10 +14,10 @@ export function findChromium(): string {
   return found
 }
 
-/** Debian's fonts of Arial's widths, which most machines have: paper is measured as people see it. */
+/** Debian's fonts with the widths of Arial, which most machines have: with them, paper is measured as people see it. */
 const fonts = '/usr/share/fonts/truetype/liberation'
 
-/** Installs one where it can, and its fonts. Once, before any test: two installations at the same moment break each other. */
+/** Installs Chromium and its fonts where that can be done. It runs once, before any test: two installations at the same moment break each other. */
 export function readyChromium(): void {
   if (!process.env.CHROMIUM && !onPath(shell) && !install(shell) && !onPath(...whole)) install('chromium')
   if (!existsSync(fonts)) install('fonts-liberation')

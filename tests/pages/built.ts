@@ -1,4 +1,4 @@
-// The application as it was built: its files stand in a folder that bears the version's mark.
+// The application as it was built. Its scripts and styles are in a folder that is named after the version.
 import { cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,7 +16,7 @@ export function built(text: string, dir = dist): string {
   )
 }
 
-/** A later version in a folder of its own: its scripts have changed. Pages only name them anew, looks and pictures are as they were. */
+/** Makes a later version, in a folder of its own. Its scripts have changed and its pages name the new ones; styles and pictures are the same. */
 export function laterVersion(nth = 1): string {
   const dir = mkdtempSync(join(tmpdir(), 'fieldhand-version-'))
   process.on('exit', () => rmSync(dir, { recursive: true }))

@@ -1,34 +1,34 @@
-// What every page test stands on: a site for the file, devices for each test, and nothing that goes wrong unseen.
+// What every page test is built on: a site for the file, and devices for each test. A test fails on any error that its pages throw.
 //
 //   const { site, open } = frame()
 //   const page = await open('visit.html', { who: rep, now: '2026-10-13T09:00', ...tablet })
 //   const tab = await open('visit.html', page.context())   // the same device; anything else is another one
 //
-// Called in the test file itself: what several files import is loaded once, and would ready the first of them only.
+// `frame` is called in the test file itself: a module that several test files import is loaded once, and would start a site for the first one only.
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { agree, keep, loginOf, stopTime, testSite, type TestSite } from './kit.ts'
 
 export interface Device extends BrowserContextOptions {
-  /** Signed in there already, without the form. */
+  /** Who is signed in there from the start, without the form. */
   who?: Login
-  /** What the clock shows there when the test begins, as in `2026-10-13T09:00`. It is right without it. */
+  /** What the device's clock shows when the test begins, as in `2026-10-13T09:00`. Without it the clock is right. */
   now?: string
-  /** And the backend's clock shows another time: else it agrees with the device's. */
+  /** The device's clock is wrong: the backend shows the real time, and not that of the device. */
   isWrong?: boolean
   /** Time passes only when the test lets it: `page.clock.runFor(…)`. */
   stopped?: boolean
   /** What the application finds in the device's storage. */
   stored?: Record<string, string>
-  /** Pages slide and fade, and the bar of a load that lasts can be seen. */
+  /** Pages slide and fade, and the loading bar shows. Both are off otherwise, because they take time. */
   moves?: boolean
 }
 
 export interface Frame {
-  /** Up before the file's own `beforeAll`. */
+  /** Started before the file's own `beforeAll`. */
   site: TestSite
-  /** For what a test has to arrange before the first page opens. */
+  /** Makes a device without opening a page, where a test has to prepare something first. */
   device: (options?: Device) => Promise<BrowserContext>
   /** Opens a page on a device of its own, or as one more tab on the device that is given. */
   open: (address: string, on?: Device | BrowserContext) => Promise<Page>
@@ -41,7 +41,7 @@ function instantOf(shown: string, timeZone = 'America/Denver'): number {
   return guess + guess - there(guess)
 }
 
-/** Drawn by the processor, its way across the screen is a fifth of what a page costs. */
+/** Hides the loading bar. Without a graphics card, its animation takes a fifth of all that a page costs. */
 function hideBar(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('#rnLoadBar { visibility: hidden }')
@@ -78,10 +78,10 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
     moves,
     ...options
   }: Device = {}): Promise<BrowserContext> {
-    // The copy that a device makes of the application takes longer than most tests: who needs it says so.
+    // A device's own copy of the application takes longer than most tests, so service workers are off, unless a test asks for them.
     const made = await site.device({ serviceWorkers: 'block', ...options })
     devices.push(made)
-    // What a test prepares for its pages may fail on the blank one before them.
+    // Scripts that a test prepares for its pages also run on the blank page before them, and may fail there.
     made.on('weberror', error => {
       const { stack } = error.error()
       if (error.page()?.url() !== 'about:blank') trouble.push(stack ?? String(error.error()))
@@ -106,17 +106,17 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
   }
 }
 
-/** What can be read there, on one line. */
+/** The text that an element shows, on one line. */
 export const words = (page: Page, selector: string) =>
   page
     .locator(selector)
     .innerText()
     .then(text => text.replace(/\s+/g, ' ').trim())
 
-/** What stands beside the screen, where nobody sees that it could be pushed into sight. */
+/** The texts of what is beside the screen, where nobody sees that it could be scrolled into sight. */
 export const besideScreen = (page: Page, selector: string) =>
   page.locator(selector).evaluateAll(all => {
-    // A phone shows a page that is too wide smaller, and calls that its window.
+    // A phone makes a page smaller that is too wide, and then its `innerWidth` is that of the page.
     const { clientWidth } = document.documentElement
     return all
       .filter(one => one.checkVisibility())

@@ -74,7 +74,7 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
   }
 }
 
-/** Waits until the device has its copy of the application, and lets its worker wait less: so many seconds pass in one of ours. */
+/** Waits until the device has its copy of the application. From then on its service worker's timers run `pace` times as fast. */
 export async function keepsCopy(page: Page, pace: number): Promise<void> {
   await page.evaluate(async () => {
     if (!navigator.serviceWorker.controller)
@@ -94,7 +94,7 @@ export async function keepsCopy(page: Page, pace: number): Promise<void> {
 /** Where the application's client stores who has signed in. */
 export const loginKey = 'sb-127-auth-token'
 
-/** What it stores there. It outlasts every clock that a test sets. */
+/** What the client stores there for a login. It stays valid at any time that a test sets. */
 export function loginOf({ id, email, token }: Omit<Login, 'client'>): Record<string, string> {
   const user = {
     id,
@@ -136,7 +136,7 @@ export const fillStorage = (page: Page) =>
     }
   })
 
-/** Lets a login sign in by typing. */
+/** Gives a login a password, so that a test can sign in with the form. */
 export async function givePassword(backend: TestBackend, login: Login, password = 'route 66'): Promise<string> {
   await backend.sql('update auth.users set encrypted_password = $2 where id = $1', [
     login.id,
@@ -168,7 +168,7 @@ export async function barePage(
     (${start.toString()})(window.tools)
   </script>`),
   )
-  // Really served: a browser keeps a page that a test makes up from reaching servers on this machine.
+  // The page is really served: from one that a test only makes up, a browser lets nothing reach the servers on this machine.
   files.by(async ({ path }, pass) =>
     path.startsWith('/bare.html')
       ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body }
@@ -200,7 +200,7 @@ export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, giv
 /** Asks until the answer is right. A page takes its time where much runs at once. */
 export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 })
 
-/** Prints a page, and names the sheets on which each of these stands. Links are all that such a file lists plainly. */
+/** Prints a page, and answers on which sheets each of these elements is. Each is put into a link, because a PDF lists nothing else plainly. */
 export async function sheetsOf(page: Page, ...selectors: string[]): Promise<{ sheets: number; on: number[][] }> {
   await page.evaluate(
     all =>
@@ -230,17 +230,17 @@ export async function sheetsOf(page: Page, ...selectors: string[]): Promise<{ sh
   }
 }
 
-/** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
+/** Waits until the device has written its copies of the answers. Tests cut the line only after that. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 
 declare global {
   interface Window {
-    /** So much more than the backend's clock shows the device's, in milliseconds. */
+    /** How far the device's clock is ahead of the backend's, in milliseconds. */
     strays?: number
   }
 }
 
-/** In a page: the backend tells the time that a test has given the device, but for what its clock strays. */
+/** Runs in a page. The backend's answers then show the device's time, less what its clock is ahead (`strays`). */
 export function agree(): void {
   const told = Object.getOwnPropertyDescriptor(Headers.prototype, 'get')!.value as Headers['get']
   Headers.prototype.get = function get(name) {
@@ -250,12 +250,12 @@ export function agree(): void {
 
 /** Time stands still on a page, or on every page that a device opens, until a test lets it pass. */
 export async function stopTime({ clock }: Page | BrowserContext, at = Date.now()): Promise<void> {
-  // A clock runs from its installation on, and can't be stopped at a moment that has passed by then.
+  // The clock is installed an hour early, because it runs at once, and can't be paused at a moment that has passed.
   await clock.install({ time: at - 3_600_000 })
   await clock.pauseAt(at)
 }
 
-/** Today where the tests' people live, for what is compared with the database's own day: just before midnight that waits for the next one. */
+/** Today in the time zone of the tests, to be compared with the database's own day. In the last minute of a day it waits for the next one. */
 export async function wholeDay(): Promise<string> {
   const dayIn = (ms: number) => new Date(Date.now() + ms).toLocaleDateString('sv', { timeZone: 'America/Denver' })
   while (dayIn(0) !== dayIn(60_000)) await new Promise(done => setTimeout(done, 1000))
@@ -263,8 +263,8 @@ export async function wholeDay(): Promise<string> {
 }
 
 /**
- * Waits for what a page has begun, but for as many calls as a test holds up. Its time limits are for a bad line: on a slow machine they must not run
- * out meanwhile.
+ * Waits until a page has no more calls under way than a test holds up. The page's time limits are for a bad line: on a slow machine they would run
+ * out if time went on before.
  */
 export async function quiet(page: Page, heldUp = () => 0): Promise<void> {
   const asked = underway.get(page)
@@ -277,14 +277,17 @@ export async function quiet(page: Page, heldUp = () => 0): Promise<void> {
   }
 }
 
-/** For a read that a test holds back: a page gives up what takes long. Nothing else is under way by then, nor does the bar of a load run. */
+/**
+ * Stops a page's time, once nothing is under way and the loading bar is gone. A test can then hold back a read for long, and the page doesn't give it
+ * up.
+ */
 export async function holdTime(page: Page): Promise<void> {
   await quiet(page)
   await stopTime(page)
   await page.clock.runFor(2000)
 }
 
-/** Plays time on a page. Not for calls that a test holds up: it waits for every answer. */
+/** Lets so many seconds pass on a page whose time is stopped. Not for calls that a test holds up: it waits for every answer. */
 export async function pass(page: Page, seconds: number): Promise<void> {
   for (let i = 0; i < seconds * 2; i++) {
     await page.clock.runFor(500)
@@ -292,13 +295,13 @@ export async function pass(page: Page, seconds: number): Promise<void> {
   }
 }
 
-/** Plays time until something is so, and no longer: what a page says may not stand there for long. */
+/** Lets time pass until something is so, and no longer: what a page says may soon be gone again. */
 export async function passUntil(page: Page, ask: () => Promise<boolean>): Promise<void> {
   await quiet(page)
   for (let i = 0; i < 200 && !(await ask()); i++) await pass(page, 0.5)
 }
 
-/** Plays time for as long as a page needs it for something. */
+/** Lets time pass until the page is done with something. */
 export async function during<T>(page: Page, doing: Promise<T>): Promise<T> {
   let done = false
   const end = () => {

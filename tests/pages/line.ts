@@ -25,7 +25,7 @@ export interface Reply {
   body: Buffer
 }
 
-/** What the line makes of a call: `pass` takes it to the server. The connection breaks where no reply comes back. */
+/** What happens to a call on the line. `pass` takes it to the server. Where no reply comes back, the connection breaks. */
 export type Way = (call: Call, pass: () => Promise<Reply>) => Promise<Reply | undefined>
 
 export interface Line {
@@ -111,7 +111,7 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   return line
 }
 
-/** What a call asks for. The save of a form names its table inside. */
+/** The path that a call asks for. The save of a form names its table in the body, and gets that table's path here. */
 export function pathOf({ path, body }: Call): string {
   if (!path.includes('/rpc/rn_rows_save') || !body.length) return path
   return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`

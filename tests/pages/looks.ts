@@ -1,5 +1,5 @@
-// Every page, view and dialog under an automatic check of accessibility, in a dark and in a light look, and then on a phone's screen.
-// A new one joins by a line in the list.
+// Every page, view and dialog under an automatic check of accessibility, in a dark and in a light look, and then on a phone's screen. A new one joins
+// by a line in the list.
 import { source } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -10,7 +10,7 @@ import { settles } from './kit.ts'
 import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
 
-/** What takes more than a press. */
+/** The steps that take more than a press. */
 const steps: Record<string, (page: Page) => Promise<unknown>> = {
   'choose a workbook': page =>
     page.setInputFiles('#file', {
@@ -28,7 +28,7 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       })),
     ),
   'drop a runsheet': async page => {
-    // Of an earlier year's only the calls are taken.
+    // This one has a call of today, because of an earlier year's runsheet only the calls are taken.
     const calls = [{ date: new Date().toISOString().slice(0, 10), counted: { 5068: 4 } }]
     const buffer = runsheetBook({ account_no: '', calls })
     await page.setInputFiles('#cardFile', { name: 'Main Street Motors.xlsx', mimeType: 'application/zip', buffer })
@@ -69,7 +69,7 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator('#unknownParts select').first().selectOption('point')
   },
   'open the newest document': async page => {
-    // On the first days of a week all lie folded: in their week, month and year.
+    // On the first days of a week all documents are folded away, in their week, month and year.
     const newest = page.locator('#listRows .doc a').first()
     while (!(await newest.count())) await page.locator('#listRows [aria-expanded=false]').first().click()
     await newest.click()
@@ -105,7 +105,7 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
   },
-  // This one has sold nothing on its first days.
+  // On its first days, this year has no sales yet.
   'last year': page => page.locator('#year').selectOption({ index: 1 }),
   'type a phone number': page => page.locator('#f_phone').fill('801 555 0199'),
 }
@@ -253,7 +253,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
 
-  // On a weekend nothing of this week is left to be called.
+  // On a weekend, this week has no calls left.
   ['joy', 'calendar.html', '#nextWk', '.call .freq'],
   ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
   ['joy', 'calendar.html'],
@@ -290,7 +290,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
 /** What the check finds, as lines of a rule and the elements that break it. */
 async function faults(page: Page, preset: string): Promise<string[]> {
-  // The page wears it, and so does a preview on it.
+  // Applies the look to the page, and to any preview of a look on it.
   await page.evaluate(
     built(`import('./theme.js').then(theme => {
     for (const host of document.querySelectorAll('[style*="--panel:"]')) theme.rnApplyTheme({ preset: '${preset}' }, host)
@@ -302,11 +302,11 @@ async function faults(page: Page, preset: string): Promise<string[]> {
   )
 }
 
-/** What no view may show on a phone, each as the words of those that do. */
+/** What no view may have on a phone. `find` answers the words of the elements that break the rule. */
 const onPhones: { rule: string; find: (page: Page, presses: string[]) => Promise<string[]> }[] = [
   {
     rule: 'has the focus, which nobody gave it',
-    // A question begins on the answer that loses nothing.
+    // In a dialog only its main button counts: a question begins on the answer that loses nothing.
     async find(page, presses) {
       const held = page.locator(':is(button, a[href]):focus:not(dialog :not(.go))')
       for (const press of presses) if (!steps[press] && (await page.locator(press).and(held).count())) return []
@@ -315,7 +315,7 @@ const onPhones: { rule: string; find: (page: Page, presses: string[]) => Promise
   },
   {
     rule: 'is outside the screen',
-    // The tabs of the header are meant to be pushed along, and so are the columns of a sheet whose rows keep their names in sight.
+    // The tabs of the header are meant to be scrolled sideways, and so are the columns of a sheet whose rows keep their names in sight.
     find: page =>
       page.locator(':is(a[href], button, input, select, textarea):not(nav *)').evaluateAll(all => {
         const staysInSight = (cell: Element) => {
@@ -342,7 +342,7 @@ async function phoneFaults(page: Page, presses: string[]): Promise<string[]> {
 
 const calm = (page: Page) => page.waitForLoadState('networkidle')
 
-/** The demonstration distributor, for whoever of it looks. Nobody is somebody who has not signed in. */
+/** Opens pages of the demonstration distributor as one of its people, or as `nobody`, who has not signed in. */
 export function demonstration() {
   const { site, device, open: openPage } = frame({ seeded: true })
   const open = async (who: string, address: string): Promise<Page> => {
@@ -353,7 +353,7 @@ export function demonstration() {
   return { site, device, open }
 }
 
-/** Looks at every so many of the sights. Together they would take longer than all other files. */
+/** Tests one share of the sights. All of them in one file would take longer than all other files. */
 export function look(share: number, shares: number): void {
   const { site, device, open } = demonstration()
   beforeAll(() => site.backend.sql('update rn_distributor_settings set promo_budget_show = true'))

@@ -1,4 +1,4 @@
-// What a distributor's business consists of: a tile for each, which opens a view of this page or leads to another one.
+// The tiles of the distributor's Home, one for each part of the business. A tile opens a view of this page, or another page.
 import type { Tile } from '../tiles.ts'
 
 export const DOMAINS: (Tile & { admin?: boolean })[] = [
@@ -58,7 +58,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     key: 'orgwh',
     title: 'Warehouse',
     to: 'warehouse.html',
-    // Nobody else's tabs lead there.
+    // Other logins that come here have no Warehouse tab either.
     admin: true,
     text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.',
   },

@@ -1,4 +1,4 @@
-// The distributor's Home: each domain of the business, with the figure that says whether it needs somebody.
+// The distributor's Home: a tile for each part of the business, with a figure that shows whether there is something to do.
 import { tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, listed } from '../../theme/index.ts'
@@ -25,7 +25,7 @@ function drawDomains(): void {
   writeFigures()
 }
 
-/** A blank tile would pass for one that has nothing to report. */
+/** Says what could not be read: nobody should take a blank tile for one with nothing to report. */
 function sayUnread(): void {
   const unread = [
     page.FAILED.has('territories') && !page.TERRS.length && 'the territories',
@@ -36,7 +36,7 @@ function sayUnread(): void {
   tell('orgUnread', unread.length ? `Could not read ${listed(unread)}, so those tiles are blank.` : '')
 }
 
-/** Every figure that is known now. */
+/** Writes the figures that are known so far into the tiles. */
 function writeFigures(): void {
   sayUnread()
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
@@ -49,7 +49,7 @@ function writeFigures(): void {
     waiting: page.WAITING,
     rollup: blind ? null : page.ROLLUP,
     twice: page.TWICE.length,
-    // Everybody reads what is turned in, also of territories that are not theirs.
+    // Everybody can read which check-ins are turned in, so those of other people's territories are left out here.
     week: blind || !page.WEEK ? null : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(reaches).length },
   })
   const write = badgesOf($('orgTiles'))

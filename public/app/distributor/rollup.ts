@@ -1,5 +1,5 @@
-// The distributor's figures by territory, in one answer of the database: three tables and most of the badges.
-// The views hold an element for each table: `orginvRoll`, `orginvoiceRoll`, `orgcalRoll`.
+// Reads the distributor's figures by territory, in one request, for three tables and most of the figures on the tiles.
+// Each table is drawn into an element of its own view: `orginvRoll`, `orginvoiceRoll`, `orgcalRoll`.
 import { isLive } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
@@ -16,7 +16,7 @@ async function readRollup() {
 }
 
 const loadRollup = newest(readRollup, async ({ week, read }) => {
-  // Visits and documents come by account: without the accounts they would add up to nothing.
+  // Calls and documents are counted by store. Without the list of stores every territory would show 0.
   page.IS_ROLLUP_UNREAD = !!read.error || !read.data || areStoresUnread()
   if (page.IS_ROLLUP_UNREAD) {
     await changed('unread')
@@ -38,7 +38,7 @@ interface Column {
   tone?: (n: number) => string
 }
 
-/** Each row leads to that territory's own page. */
+/** A table with a row for each territory. Those that this login reaches are links to the page `leadsTo`, opened on that territory. */
 function table(leadsTo: string, columns: Column[]): Markup {
   const none = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
   const figures = (of: TerritoryFigures | undefined) =>

@@ -36,7 +36,7 @@ const blank = () => ({
 })
 export type TerritoryFigures = ReturnType<typeof blank>
 
-/** One record for each territory; what belongs to none of them counts nowhere. */
+/** The figures of each territory, by its id. Figures that belong to none of these territories are dropped. */
 export function rollUp(
   answer: Rollup,
   territories: { id: string }[],
@@ -53,7 +53,7 @@ export function rollUp(
   for (const { account_id, n, open } of answer.visits) {
     const sum = at(territoryOf.get(account_id))
     sum.visits += numberOf(n)
-    // Nobody goes on with those of a retired store.
+    // Open calls of a retired store don't count as open: nobody will finish them.
     if (!retired.has(account_id)) sum.open += numberOf(open)
   }
   for (const { account_id, status, n } of answer.invoices) {
@@ -78,14 +78,14 @@ export function rollUp(
 
 export interface OrgWeek {
   week: string
-  /** The territories whose sheets are. */
+  /** The ids of the territories whose check-in sheets are turned in. */
   turnedIn: string[]
   paid: number
 }
 
 export interface Known {
   territories: number
-  /** Those whose figures this login reads. */
+  /** How many of these territories this login may read figures of. */
   reached: number
   /** Null when they could not be read. */
   accounts: number | null
@@ -98,7 +98,7 @@ export interface Known {
   week: { turnedIn: number; paid: number } | null
 }
 
-/** What the distributor's tiles say, by their key. What is not known yet has no words. */
+/** The words on the distributor's tiles, by the tile's key. Tiles whose figures are not known yet are left out. */
 export function gridWords({
   territories,
   reached,

@@ -1,4 +1,4 @@
-// Calls whose goods a store has signed for on two documents: they stand here until one is void, or an admin says that both are right.
+// Lists calls whose goods a store has signed for on two documents, until one of these is void or an admin says that both are right.
 import { client, refusal, tell, whileOff, whyFailed } from '../../page/index.ts'
 import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'

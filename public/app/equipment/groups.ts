@@ -1,4 +1,4 @@
-// Machines on loan, by the territory that lent them and by the store where they stand.
+// Machines on loan, by the territory that lent them and the store where they are.
 import type { Row } from '../../data/index.ts'
 import { sum } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -24,12 +24,12 @@ interface Named {
 }
 
 interface Places {
-  /** In the order in which they show. */
+  /** In the order in which they are shown. */
   territories: Named[]
   stores: (Named & { territory_id: string | null })[]
 }
 
-/** Only what is on site counts; what came back is listed where that is asked for. */
+/** The number of machines on site with their total cost, and how many have been returned. */
 export interface Counts {
   on: number
   cost: number
@@ -39,14 +39,14 @@ export interface Counts {
 export interface Store extends Counts {
   id: string
   name: string
-  /** Nobody opens the record of a store that is gone, or another's. */
+  /** False for a store that was deleted or that this login may not read: there is no record to open. */
   isKnown: boolean
   machines: Machine[]
 }
 
 export interface Territory extends Counts {
   id: string
-  /** Null for machines that belong to none. */
+  /** Null for machines that belong to no territory. */
   name: string | null
   stores: Store[]
 }
@@ -71,7 +71,7 @@ export function equipGroups(machines: Machine[], { territories, stores }: Places
     machines: group.filter(({ removed_on }) => showReturned || !removed_on).toSorted(byPlacing),
     ...countsOf(group),
   })
-  // A store may have changed its territory: what was lent before is still the old one's.
+  // A machine belongs to the territory that lent it, even if its store has moved to another territory since.
   const lent = grouped(machines, machine => machine.territory_id ?? known.get(machine.account_id)?.territory_id ?? '')
   return [...lent]
     .map(([id, group]) => ({

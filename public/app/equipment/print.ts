@@ -15,7 +15,7 @@ const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnS
   return { territory: territoryName(territory), name, account_no, ...place, machines, cost }
 }
 
-/** `all`, `t:` and a territory's id, or `a:` and a store's. What is not on site is on no sheet, whatever the tree shows. */
+/** `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. Returned machines are not printed, even if the tree shows them. */
 export async function openEquipPrint(key: string, territories: Territory[]): Promise<void> {
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories

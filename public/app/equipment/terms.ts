@@ -1,4 +1,4 @@
-// The wording that machines go out on loan under, one in force for each state, and who signs it for the distributor.
+// The wording of loan agreements for machines, one in force for each state, and who signs them for the distributor.
 import { isHeard, isLive, type Row } from '../../data/index.ts'
 import {
   allowSave,
@@ -24,7 +24,7 @@ import { closed, saveSettings } from '../settings/row.ts'
 import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
-/** One that was added here has no id until it is saved. */
+/** The wording for one state. If it was added on this page, it has no id until it is saved. */
 type Wording = Pick<Row<'rn_equipment_terms'>, 'jurisdiction' | 'code' | 'title' | 'body'> & { id?: string }
 
 let EQ_TERMS: Wording[] = []
@@ -70,7 +70,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
     })
     renderEquipTerms()
   }
-  // A second wording would meet the one in force, an empty name would take the signer off every later agreement.
+  // Nothing can be saved until all of it was read: an empty name, for instance, would take the signer off every later agreement.
   allowSave('equip', closed(), wordings, settings)
   const [signing, wording] = $('equip').querySelectorAll('fieldset')
   wording!.disabled = signing!.disabled
@@ -78,7 +78,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
   return isLive(wordings) && isLive(settings)
 })
 
-/** What is typed and not saved stays, unless another state's wording takes the form. */
+/** Fills the form with the wording of the picked state. Unsaved typing stays, unless `isOther` says that another state was picked. */
 function renderEquipTerms(isOther = false): void {
   const states = EQ_TERMS.map(({ jurisdiction }) => jurisdiction)
   draw(
@@ -102,7 +102,7 @@ async function pick(state: string): Promise<void> {
   } else boxOf('eqState').value = EQ_PICK
 }
 
-/** The choice gives way to a box, and comes back. */
+/** Shows a box to type a new state into, in place of the list of states; or the list again. */
 function askState(isAsking: boolean): void {
   $('eqState').hidden = isAsking
   $('eqNewState').hidden = !isAsking
@@ -111,7 +111,7 @@ function askState(isAsking: boolean): void {
 }
 
 async function addState(): Promise<void> {
-  // Enter leaves the box, too.
+  // Enter hides the box. The box loses the focus by that, which calls this function a second time.
   if ($('eqNewState').hidden) return
   const state = boxOf('eqNewState').value.trim().toUpperCase()
   askState(false)
@@ -120,7 +120,7 @@ async function addState(): Promise<void> {
     await pick(state)
     return say(`${state} already has wording — showing it.`, 'busy')
   }
-  // What was typed before its state was named moves there. A state's stored wording is never copied to another.
+  // Wording that was typed before its state was picked moves to the new state. Saved wording is never copied to another state.
   const typed = readForm('equip', text)
   const moves = !picked()?.id
   if (!moves && !(await mayDrop())) return
@@ -135,12 +135,12 @@ async function addState(): Promise<void> {
 
 const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
 
-/** The wording's id, the same for as long as its words are: saved again after an answer that was lost, it comes into force once. */
+/** The last wording sent, with its id. The same words are sent under the same id, so that a second press after a lost answer adds nothing. */
 let sent = { words: '', id: '' }
-/** It may be in force, though nobody has heard so. */
+/** Whether the last save got no answer, so that the wording may or may not be in force. */
 let isUnheard = false
 
-/** Answers why it is not in force. */
+/** Puts the typed wording in force for the picked state. Answers null, or why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
   const stands = picked()
   const wording = {
@@ -162,13 +162,13 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   if (answer.error) return whyFailed(answer)
   if (answer.data) return null
   await loadEquipTerms()
-  // What was sent from here and not heard of is nobody else's.
+  // If the wording in force is the one that this page sent before without an answer, it is replaced without a question.
   return picked()?.id === before || (await mayReplace())
     ? putInForce(typed)
     : `${EQ_PICK}'s wording has changed since you opened it.`
 }
 
-/** Somebody else's wording is not on the form: what is typed there stays. */
+/** Asks before wording is replaced that somebody else has saved meanwhile. The question quotes it, as the form still shows what is typed here. */
 function mayReplace(): Promise<boolean> {
   const { title, body } = picked() ?? {}
   return rnConfirm(
@@ -181,7 +181,7 @@ function mayReplace(): Promise<boolean> {
   )
 }
 
-/** Answers what to say of it beside the signatory, who is saved. */
+/** Saves the wording; the signatory is saved already. Answers the message about both. */
 async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
   if (!hasText) {

@@ -9,7 +9,7 @@ import { treeNode, turnWhole, turnWords, wireTree } from '../tree.ts'
 import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
-/** Null until the view was first opened. */
+/** Null until the machines were read. */
 let EQ_ROWS: Machine[] | null = null
 
 const groups = (showReturned = false): Territory[] =>

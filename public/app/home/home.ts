@@ -1,4 +1,4 @@
-// The Home of one territory: a rep's own, or the one that somebody has dropped into.
+// The Home of one territory: a rep's own, or the one that an admin or manager has opened.
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
@@ -7,7 +7,7 @@ import { accountsLine, territoryGrid } from './territory.ts'
 const drawGrid = territoryGrid('homeTiles')
 
 function drawHome(): void {
-  // Everybody reads the names of all territories; whose stores somebody can read tells where they work.
+  // For a login without a territory of its own this is the first one whose stores it may read. The names of all territories can be read by everybody.
   const territory =
     page.VIEWING ??
     page.TERRS.find(({ id }) => id === page.ME?.territory_id) ??

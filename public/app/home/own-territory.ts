@@ -1,4 +1,4 @@
-// Who looks after every territory and runs one of them finds their own at the top.
+// An admin or manager who also runs a territory finds it at the top of the distributor's Home.
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { reachesAll } from '../people/reach.ts'

@@ -1,4 +1,4 @@
-// What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
+// The requests of a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, inTime, planAhead } from '../../page/index.ts'
 import { readPaid, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
@@ -7,7 +7,7 @@ import { notRetired, page, type Store, type Territory } from '../state.ts'
 const out = new Map<string, Promise<unknown>>()
 addEventListener('rn-data-again', () => out.clear())
 
-/** One read for all who ask under the same key while it is out, and for a moment after. */
+/** Callers with the same key share one request, while it is under way and for a moment afterwards. */
 function once<T>(key: string, make: () => Promise<T>): Promise<T> {
   const known = out.get(key) as Promise<T> | undefined
   if (known) return known
@@ -20,7 +20,7 @@ function once<T>(key: string, make: () => Promise<T>): Promise<T> {
 
 const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id)
 
-/** The papers of the open visits, which tell those that wait in the warehouse. */
+/** The documents of open calls. They tell which calls only wait for a delivery from the warehouse. */
 const readPapers = (territory: Territory, accounts: Store[]) =>
   once(`papers|${territory.id}`, () =>
     forIds(idsOf(accounts), some =>
@@ -78,7 +78,7 @@ const readOnHand = (vans: { id: string }[]) =>
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   once(`badges|${territory.id}`, () => {
     const stores = idsOf(accounts)
-    // Those that the Visits page shows.
+    // Retired stores are left out, as on the Visits page.
     const onRoute = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
     const sheets = () =>
@@ -104,7 +104,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       sheets().eq('week_ending', week).maybeSingle(),
       sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
-      // Special orders that have come in and stand on no invoice yet, with what waits of having turned them down.
+      // Special orders that have arrived and are on no invoice yet, each with its undecided requests to turn it down.
       forIds(onRoute, some =>
         rnFetchAll(() =>
           client

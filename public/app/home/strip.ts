@@ -1,4 +1,4 @@
-// The calls of a territory's day, in the element before its tiles.
+// The strip “Today” above a territory's tiles: the calls of the day.
 import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -10,15 +10,15 @@ import { planToday, todayHead, withWarehouse, type Stop, type Today } from './to
 const heightOf = ({ stops, carried, note }: Today): number =>
   64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
 
-/** How many rows of tiles stand beside the strip where there is room beside it; they may stretch a little. */
+/** How many rows of tiles fit beside the strip on a wide screen. The tiles may stretch a little. */
 const rowsIn = (height: number): string => String(Math.ceil(height / 142 - 0.35))
 
-/** How high the last day was on this device: the next one is about as high. */
+/** The device keeps the strip's last height. Until the calls are read the strip gets that much room, so that the tiles don't move. */
 const HEIGHT = 'rn.todayHeight'
 const expected = () => Number(device.read(HEIGHT) ?? 220)
 
 function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
-  // Where the strip stands, which need not be what the address says while it is drawn.
+  // The page that a call leads back to. The address bar can't tell: it may still name another view while this is drawn.
   const from = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
   const next = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
   const line = (stop: Stop) => {
@@ -49,10 +49,10 @@ const reading = () => html`
   <div class="head"><h2>Today</h2> <span class="muted">${todayHead(rnToday(), 0)}</span></div>
   <p class="muted">Reading the calls…</p>`
 
-/** Draws the strip above a grid of tiles. It hides when the calls can't be told: an unread day is not a free one. */
+/** Draws the strip above a grid of tiles. If the calls can't be read it is hidden, because an empty strip would mean a free day. */
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
   const host = element(html`<section class="card today" hidden></section>`)
-  /** The territory that it is about. */
+  /** The id of the territory that the strip shows. */
   let shown = ''
   new ResizeObserver(() => {
     if (host.offsetHeight && !host.style.minHeight) device.write(HEIGHT, String(host.offsetHeight))
@@ -65,11 +65,11 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     const [calls, visits, papers] = read
     host.hidden = !!calls.error || !!visits.error
     if (!host.hidden) {
-      // Unread, none of them waits in the warehouse.
+      // If the documents can't be read, no call counts as sent to the warehouse.
       const away = withWarehouse(papers.error ? [] : papers.data)
-      // A retired store's call can't be gone on with: the Visits page has none of it.
+      // Calls on retired stores are left out: the Visits page doesn't list them either, so nobody could go on with them.
       const day = planToday(notRetired(accounts), calls.data, visits.data, away, rnToday())
-      // No tile that somebody sees already moves up, either.
+      // Room that turns out to be too much is given back only while the strip is out of sight: else the tiles would move up.
       if (!host.checkVisibility()) host.style.minHeight = ''
       draw(host, strip(territory, day))
       host.style.setProperty('--rows', rowsIn(Math.max(heightOf(day), parseInt(host.style.minHeight) || 0)))

@@ -1,4 +1,4 @@
-// One territory: how it stands, what is on today, and a tile for everywhere else.
+// The Home of one territory: the calls of today, and a tile for each page with a figure from there.
 import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
@@ -95,7 +95,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
     },
     {
       key: 'settings',
-      // An admin's Home has the distributor's own by that name.
+      // An admin has another tile with the name “Settings”: the distributor's.
       title: rnIsAdmin(page.ME?.role) ? 'Appearance' : 'Settings',
       badge: 'yours',
       text: 'Theme and colours, and your password — yours alone.',
@@ -110,7 +110,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
   ]
 }
 
-/** Writes the figures into the tiles. Answers whether all of them were really read. */
+/** Writes the figures into the tiles. Answers whether all of them were read from the server. */
 function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
   const write = badgesOf($(grid))
   const [stock, calls, visits, documents, payouts, sheet, last, papers, arrived] = figures

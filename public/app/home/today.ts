@@ -1,4 +1,4 @@
-// What is on today on one territory, told from its planned calls and its open visits.
+// Works out the calls of today on one territory, from its planned calls and those that are open.
 import { weekDay } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay } from '../figures.ts'
@@ -31,19 +31,19 @@ export interface Stop {
   state: string
   tone: 'gold' | 'good' | ''
   act: 'Start' | 'Resume' | 'Open'
-  /** Begun today's work: the one to go on with. */
+  /** Whether this is a planned call that was begun: the one to go on with. */
   main: boolean
 }
 
 export interface Today {
   stops: Stop[]
-  /** Visits that stay open from another day, or that nobody planned. */
+  /** Open calls on stores that are not planned for today. */
   carried: Stop[]
   /** Why there are no stops. */
   note: string | null
 }
 
-/** Visits whose papers wait in the warehouse: open until somebody signs at the door, but nothing is left for the rep. */
+/** The ids of calls that only wait for their delivery. They are open until the store signs for it, but the rep has nothing left to do. */
 export function withWarehouse(papers: SentPaper[]): Set<string> {
   const visitsOf = (wanted: (paper: SentPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))

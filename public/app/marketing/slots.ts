@@ -12,7 +12,7 @@ export interface Slot {
   key: string
   heading: string
   about: string
-  /** What reps send until somebody writes another. Never stored: a later change of it reaches everybody who kept it. */
+  /** The default wording, sent until the distributor writes its own. It is never stored, so that everybody who kept it gets later versions of it. */
   shipped?: { subject: string; body: string }
 }
 
@@ -37,7 +37,7 @@ export const SHOP_SLOTS: Slot[] = [
   },
 ]
 
-/** What of a text is somebody's own. */
+/** A text without its default wording: a title or body that reads like the default is blank. */
 export const ownOf = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: Slot, text: T): T => ({
   ...text,
   title: text.title === shipped?.subject.trim() ? '' : text.title,

@@ -13,7 +13,7 @@ const boxesOf = ({ shipped }: Slot) => ['title', 'body', ...(shipped ? [] : ['li
 
 /** The rows that the forms were filled from. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
-/** Those that were on file when they were last read; null when they could not be. */
+/** The texts that were on file when they were last read, by `slot`; null when they could not be read. */
 let lastRead: Set<string> | null = null
 
 const mailFields = html`
@@ -56,7 +56,7 @@ const loadTexts = newest(readTexts, answer => {
   tell('shopMsg', answer.error?.message ?? '')
   lastRead = answer.data && new Set(answer.data.map(({ slot }) => slot))
   if (answer.error) return false
-  // Made once: a text that somebody is at must not be drawn over.
+  // The forms are drawn only once: drawn again, they would lose what somebody is typing.
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
   for (const slot of SHOP_SLOTS) {
     const row = answer.data.find(one => one.slot === slot.key)
@@ -67,7 +67,7 @@ const loadTexts = newest(readTexts, answer => {
       body: row?.body || shipped?.body || '',
       ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
     }
-    // Whoever is at its title has not seen the rest go.
+    // Filled as a whole or not at all: who is typing the title would not notice that the text below it has changed.
     fillAsOne(formOf(slot), text, () => onFile.set(slot.key, row))
   }
   countTexts.outdate()
@@ -75,7 +75,7 @@ const loadTexts = newest(readTexts, answer => {
   return isLive(answer)
 })
 
-/** How many are written stands on the distributor's Home, where nobody waits for the texts themselves. */
+/** Reads how many texts are written, for the tile on the distributor's Home. The texts themselves are not needed there. */
 const countTexts = newest(
   async () => client.from('rn_shop_cards').select('slot'),
   async answer => {
@@ -89,7 +89,7 @@ function announce(written: { slot: string }[]): Promise<void> {
   return changed('texts')
 }
 
-/** The view's one message line goes to where somebody is at work. */
+/** The view has only one message line. It is moved into the form that the message is about. */
 function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
   $(formOf(slot)).querySelector('.row')!.append($('shopMsg'))
   tell('shopMsg', message, tone)
@@ -100,7 +100,7 @@ function textOf(typed: Record<string, unknown>): ShopText {
   return { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
 }
 
-/** A box with the default wording stands for none on file. Rows of earlier versions may spell it out. */
+/** The columns for what is typed. Default wording is saved as blank, unless the row spells it out already, as earlier versions did. */
 function columnsOf(slot: Slot, typed: Record<string, unknown>) {
   const [text, row] = [textOf(typed), onFile.get(slot.key)]
   const own = ownOf(slot, text)
@@ -122,12 +122,12 @@ async function save(key: string): Promise<void> {
     typed,
     columnsOf: given => columnsOf(slot, given),
     known: onFile.get(key) && {},
-    // A card without a text has no row, nor has the wording that everybody gets.
+    // An empty text has no row, and the default wording has none either.
     isBare: given => isEmpty(ownOf(slot, textOf(given))),
   })
   await loadTexts()
   if (problem !== null) return tellAt(slot, `Not saved: ${problem}`, 'bad')
-  // Somebody else may have cleared it: whoever has typed the old text back since has saved nothing.
+  // The message tells what is on file now. If somebody else has cleared the text meanwhile, a form that was not changed has saved nothing.
   tellAt(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(ownOf(slot, text))))
 }
 

@@ -1,4 +1,4 @@
-// What the distributor puts on its reps' calendars.
+// The notices that the distributor puts on its reps' calendars.
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import {

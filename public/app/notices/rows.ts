@@ -4,7 +4,7 @@ import { usDay, type Notice } from '../../session/index.ts'
 export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string =>
   [...new Set([from_date, to_date])].map(usDay).join(' – ')
 
-/** One that comes round again is over with its series. */
+/** Whether a notice is over. A notice that repeats is over after its last repetition. */
 export const isPast = (
   { to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>,
   today: string,

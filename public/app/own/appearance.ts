@@ -42,7 +42,7 @@ function renderSkin(): void {
   tell('shareMsg', '')
 }
 
-/** A device that cannot keep the look says so, and everything stays as it was. */
+/** Saves the look on this device. If the device can't keep it, the person is told, nothing changes, and the answer is false. */
 function save(theme: Theme, line: string, message: string): boolean {
   try {
     rnSaveTheme(theme)
@@ -95,7 +95,7 @@ function wireMotion(): void {
   })
 }
 
-/** One of the look's colours, and beside it the way back to the theme's own. */
+/** The box for one color, with a button that brings back the theme's own. */
 function colour({ field, label, own }: (typeof boxes)[number]): Markup {
   const tip = `Back to the theme's own ${own}`
   return html`<div>

@@ -1,4 +1,4 @@
-// Everybody's own password.
+// The form in which people change their own password.
 import type { Card } from '../card.ts'
 import { boxOf, changePassword, onSubmit, passwordProblem, pressed, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'

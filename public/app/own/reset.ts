@@ -8,14 +8,14 @@ import { changed, page } from '../state.ts'
 
 const faces = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
-/** The sign-in card has three faces, of which one shows. */
+/** Shows one of three cards: signing in, asking for a reset link, or choosing a new password. */
 function turn(face: keyof typeof faces): void {
   for (const [name, id] of Object.entries(faces)) $(id).hidden = name !== face
 }
 
 const focusSoon = (id: string) => setTimeout(() => $(id).focus(), 50)
 
-/** Whoever came by a reset link chooses a new password first. */
+/** Whether the page was opened by a reset link. If so, the card for a new password is shown in place of the page. */
 export function isRecovering(): boolean {
   if (!page.RECOVERING) return false
   $('login').style.display = 'flex'
@@ -46,7 +46,7 @@ async function sendLink(): Promise<void> {
   tell('rsMsg', `If that address has a login, ${next}`, 'ok')
 }
 
-/** Whoever sent the link may not be whom it is shown to: nobody's place is taken without a word. */
+/** Asks before the owner of a reset link is signed in on a device where somebody else is. */
 async function mayTakeOver(owner: User): Promise<boolean> {
   const { session } = (await client.auth.getSession()).data
   if (!session || owner.id === session.user.id) return true
@@ -82,7 +82,7 @@ export const forgottenPassword: Card = {
       turn('reset')
       focusSoon('rsEmail')
     })
-    // The sign-in card of another page led here.
+    // “Forgot your password?” on another page's sign-in card leads here.
     if (location.hash === '#forgot') turn('reset')
     $('rsBack').addEventListener('click', () => turn('main'))
     $('rvBack').addEventListener('click', () => void leaveRecovery())

@@ -1,4 +1,4 @@
-// What each role may do, ticked by the distributor's admins. A grant is a row; no row denies.
+// What each role may do, ticked by the distributor's admins. A tick is a row in the database; without a row the role may not.
 import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, whileOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
@@ -114,7 +114,7 @@ const CAPS: Capability[] = [
   },
 ]
 
-/** These are held in a table of their own, which the sibling product reads too. */
+/** These are kept in `role_capabilities`, a table that is shared with Servatra. */
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
@@ -125,7 +125,7 @@ const tableOf = (capability: string): Table =>
 
 /** What is granted, as `role|capability`, by table as it was last read. */
 const granted = new Map<Table, Set<string>>()
-/** The tables that did not answer: what they hold cannot be changed. */
+/** The tables that could not be read, with the error. Their ticks can't be changed. */
 let unread = new Map<Table, string>()
 
 const readGrants = () => Promise.all(tables.map(table => client.from(table).select('role, capability')))
@@ -159,7 +159,7 @@ function drawCaps(): void {
     </tr>`,
     )}</tbody>`,
   )
-  // Neither granted nor not, for all that is known.
+  // A box shows neither yes nor no as long as its table was never read.
   for (const box of $('capTable').querySelectorAll('input')) box.indeterminate = !granted.has(tableOf(box.dataset.cap!))
   if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
   $('capNote').className = 'sub'
@@ -182,7 +182,7 @@ async function save(box: HTMLInputElement): Promise<void> {
     held()[checked ? 'add' : 'delete'](`${role}|${cap}`)
     loadCaps.outdate()
   } else {
-    // It may have landed all the same: the boxes show what is on file.
+    // The change may have been saved although the answer was an error or lost. So the grants are read again, and the boxes show them.
     await loadCaps()
     if (unread.has(tableOf(cap))) return
     if (held().has(`${role}|${cap}`) !== checked) return tell('capNote', `Could not save: ${problem}`)

@@ -25,7 +25,7 @@ export function drawCoverage(person: Person): void {
   if (box.hidden) return box.replaceChildren()
   const held = coveredBy(person, page.ASSIGNS, rnToday())
   const unread = page.FAILED.has('coverage')
-  // Each tick brings the id of its row along: pressed again after an answer that was lost, Save adds nothing twice.
+  // Each tick has an id for its new row. So Save, pressed again after a lost answer, adds no row twice.
   const tick = ({ id, name }: Territory) => html`<label class="tick">
     <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}${unread && html` disabled`}>
     <span>Territory ${name}</span>
@@ -44,7 +44,7 @@ export function drawCoverage(person: Person): void {
   for (const one of ticks()) one.checked = changed.get(one.value) ?? one.checked
 }
 
-/** Rows say what holds now: what is unticked is removed, never given an end. */
+/** Saves the ticks. The row of an unticked territory is deleted, not given an end date. */
 async function write(person: Person): Promise<string | null> {
   const { id: person_id, role } = person
   const rows = ticks().map(({ value, checked, defaultChecked, dataset }) => ({
@@ -57,7 +57,7 @@ async function write(person: Person): Promise<string | null> {
       distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
     },
   }))
-  // Those that have ended make room for the new ones.
+  // The row of an earlier, ended coverage would be taken for the new one, so it is deleted first.
   const ended = rows.filter(({ now, known }) => now && !known).map(({ key }) => ({ key, now: null, known: {} }))
   const why = refusal(await saveRows(client, 'role_assignments', [...ended, ...rows]), 0)
   return why && `Could not save: ${why}`
@@ -72,7 +72,7 @@ async function save(person: Person): Promise<void> {
     const problem = await write(person)
     await refreshPeople()
     drawCoverage(person)
-    // The ticks that still differ were not written, whatever was heard of them.
+    // The territories were read again: a tick that still differs from them was not saved. If none does, only the answer was lost.
     if (problem !== null && (page.FAILED.has('coverage') || ticks().some(isTurned))) return tell('u_covmsg', problem)
     const changes = [add.length && `+${add.length}`, drop.length && `−${drop.length}`].filter(Boolean)
     tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
@@ -82,7 +82,7 @@ async function save(person: Person): Promise<void> {
 export const coverage: Card = {
   wire() {
     whenChanged(['distributor'], () => {
-      // What could not be read has come.
+      // Disabled ticks could not be read before, and may be readable now.
       if (page.LOGIN && $('u_coverbox').querySelector(':disabled')) drawCoverage(page.LOGIN)
     })
     $('u_coverbox').addEventListener('click', event => {

@@ -1,4 +1,4 @@
-// One login: issuing it, and what can be done to it afterwards.
+// The dialog for one login: creates it, and later changes its password, e-mail address or territories, or deletes it.
 import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
 import {
   closeModal,
@@ -59,7 +59,7 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  // Its own way out asks about what is typed, whoever presses it.
+  // `mayForget` asks only about a new password that isn't noted yet. About other typing the Cancel button asks, which Escape and Back press, too.
   openModal('mUser', person ? undefined : boxOf('u_name'), mayForget)
 }
 
@@ -72,7 +72,7 @@ function showNew(): void {
   boxOf('u_pw').value = suggestPw()
   resetPicker()
   const roles = [...page.GRANTABLE].sort((a, b) => b.rank - a.rank)
-  // A role can't be changed later, and the first one may do everything.
+  // No role is chosen in advance: it can't be changed later, and the first one in the list may do everything.
   draw(
     select('u_role'),
     html`${roles.length > 1 && html`<option value="">Choose a role</option>`}${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`,
@@ -99,7 +99,7 @@ function showLogin(person: Person): void {
   void offerPassword(person)
 }
 
-/** Whoever sets a password could sign in with it, so it takes somebody who works every store that the login reaches. */
+/** Setting a password allows signing in with it. So it is offered only to people who work all stores that the login reaches. */
 async function offerPassword({ id }: Person): Promise<void> {
   const offered = ['u_pwbox', 'u_chgemail']
   for (const one of offered) $(one).hidden = false
@@ -131,11 +131,11 @@ async function leaveGroup(button: HTMLElement): Promise<void> {
   }
   for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
   await addOverseen(page.LOGIN)
-  // The dialog's own line may still show a password.
+  // Said here, because the dialog's message line may still show a new password.
   $('u_who').append(element(said))
 }
 
-/** What keeps a new login from being made as the form stands, or null. */
+/** What is missing or wrong on the form for a new login, or null. */
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
   if (!select('u_role').value) return 'Pick a role.'
@@ -151,7 +151,7 @@ async function createLogin(): Promise<void> {
   const problem = formProblem(kind)
   if (problem !== null) {
     if (problem === UNREAD) void readJoined()
-    // The stores may have pushed the box that it asks for out of sight.
+    // A long list of stores may have pushed the box for the group's name out of sight.
     if (kind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
     return tell('u_msg', problem)
   }
@@ -173,12 +173,12 @@ async function createLogin(): Promise<void> {
     const answer = await askAdmin({ action: 'create', email, role, ...asked })
     await refreshPeople()
     const made = onFile()
-    // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
+    // After an error: if the login exists now, did not before, and is as it was asked for, only the answer was lost.
     const isAsAsked = Object.entries({ role, ...place }).every(
       ([column, value]) => made?.[column as keyof Person] === value,
     )
     const isLost = answer.error && made && !before && isAsAsked
-    // Its further stores come last. Without them it goes again, so that the next press makes all of it.
+    // The login gets its other stores last. If they are missing, the login is deleted, so that the next press creates it with all of them.
     const isHalf = isLost && group && (await readOverseen({ p_person: made.id }))?.length === 0
     if (isHalf) {
       const back = await askAdmin({ action: 'delete', userId: made.id })
@@ -206,7 +206,7 @@ async function createLogin(): Promise<void> {
 
 const generated = ' — the login service generated this instead of the one you typed, so this is the one that works.'
 
-/** Shown here and nowhere else: closing the dialog loses it. */
+/** The new password, with a button to copy it. It is shown only here, and is lost once the dialog closes. */
 const passwordSet = (answer: AdminAnswer, typed: string, advice: string): Markup =>
   html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOther(typed, answer) ? generated : advice}`
 
@@ -230,7 +230,7 @@ async function changeEmail({ id, email: was }: Person): Promise<void> {
   await working('mUser', async () => {
     const { error } = await askAdmin({ action: 'email', userId: id, email })
     await refreshPeople()
-    // Perhaps only the answer was lost.
+    // After an error the address may have been changed all the same, and only the answer lost.
     const isChanged = page.PROFS.some(person => person.id === id && person.email === email.toLowerCase())
     if (error && !isChanged) return tell('u_msg', error)
     openUserDialog(id)
@@ -255,7 +255,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (error) tell('u_msg', error)
   else close()
   await refreshPeople()
-  // Gone after all: only the answer was lost.
+  // The login is gone in spite of the error: only the answer was lost.
   if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 
@@ -273,7 +273,7 @@ export const loginDialog: Card = {
   wire() {
     wireCopy($('u_msg'))
     $('u_role').addEventListener('change', syncUserScope)
-    // Which store to take out of a group is nobody's work.
+    // Choosing the store to take out of a group is no unsaved work: the dialog may close without a question.
     $('u_who').addEventListener('change', () => markClean('u_who'))
     $('mUser').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLElement>('[data-group]')

@@ -9,10 +9,10 @@ export interface Group {
 export type GroupPlan =
   | { needed: false }
   | { needed: true; conflict: string }
-  /** The stores to put into the group: into the one that some sit in already, else into a new one. */
+  /** `reuse`: the group that some of the stores are in already, or null for a new one. `add`: the stores to put into it. */
   | { needed: true; conflict: null; reuse: Group | null; add: Store[] }
 
-/** Stores are only ever put into a group, never moved between two. */
+/** How these stores come into one group. A store is never moved out of another group: stores from two groups are a conflict. */
 export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
   if (stores.length < 2) return { needed: false }
   const ids = [...new Set(stores.flatMap(({ group_id }) => group_id ?? []))]

@@ -5,11 +5,11 @@ import type { Person } from '../state.ts'
 
 export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdmin(client, request)
 
-/** Sets the password typed, or lets the function make one. */
+/** Sets the typed password. If it is blank, the login service makes one. */
 export async function doReset(userId: string, password: string): Promise<AdminAnswer & { overrode?: boolean }> {
   const answer = await askAdmin({ action: 'reset', userId, ...(password && { password }) })
   return answer.error ? answer : { ...answer, overrode: isOther(password, answer) }
 }
 
-/** Who may run a territory. */
+/** Whether this person may run a territory, by their role. */
 export const runsTerritories = ({ role }: Person): boolean => rnRepsTerritory(role)

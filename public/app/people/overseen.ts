@@ -1,4 +1,4 @@
-// Groups of stores, and who sees what through them. Who is handed a group sees all of its stores, and so does everybody who was before.
+// Groups of stores, and the logins that see them. A login that was given a group sees all stores in it, also those that are added later.
 import { isLive } from '../../data/index.ts'
 import { client, refusal, working } from '../../page/index.ts'
 import { html, listed, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -7,16 +7,16 @@ import { page } from '../state.ts'
 export interface Overseen {
   id: string
   name: string
-  /** This login may take stores out of it. */
+  /** Whether the signed-in person may take stores out of the group. */
   managed: boolean
   stores: { id: string; name: string }[]
-  /** Who sees them by now, each with their own store. */
+  /** The logins that see the group's stores, each with the store that it was made on. */
   logins: { name: string; home: string | null }[]
 }
 
 export const UNREAD = 'Who sees these stores could not be read.'
 
-/** One group, or those that a login was handed; null when they could not be read. */
+/** Reads one group, or the groups that a login was given. Null when they could not be read. */
 export async function readOverseen(of: { p_group: string } | { p_person: string }): Promise<Overseen[] | null> {
   const answer = await client.rpc('rn_groups_seen', { ...of }, { get: true })
   return isLive(answer) ? (answer.data as unknown as Overseen[]) : null
@@ -24,7 +24,7 @@ export async function readOverseen(of: { p_group: string } | { p_person: string 
 
 export const namesOf = (some: { name: string }[]): string => listed(some.map(({ name }) => name))
 
-/** A way out of the group for each of its stores. */
+/** A list of the group's stores, with a button that takes the chosen one out of the group. */
 export const waysOut = ({ id, name, managed, stores }: Overseen): Markup | false =>
   managed &&
   stores.length > 0 &&
@@ -33,7 +33,7 @@ export const waysOut = ({ id, name, managed, stores }: Overseen): Markup | false
     <button type="button" class="btn sm" data-group="${id}">Take out of ${name}</button>
   </div>`
 
-/** Takes the store that was chosen beside this button out of its group. Answers what to say of it, or null where nobody meant it. */
+/** Takes the store that is chosen beside this button out of its group. Answers the message, or null if the person declined. */
 export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const said = (words: string, tone = '') => html`<span class="msg ${tone}" role="status">${words}</span>`
   const groups = await readOverseen({ p_group: button.dataset.group! })
@@ -51,7 +51,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   return said(`${store.name} is out of the group ${group.name}.`, 'ok')
 }
 
-/** What this page has read of these stores follows. */
+/** Notes the new group on the stores that this page has already read. */
 export function putInGroup(ids: string[], group_id: string | null): void {
   for (const store of [...page.ACCT_BY.values()].flat()) if (ids.includes(store.id)) store.group_id = group_id
 }

@@ -9,16 +9,16 @@ import { namesOf, putInGroup, readOverseen, UNREAD, waysOut, type Overseen } fro
 import { reaches } from './reach.ts'
 
 const nothingPicked = () => ({
-  /** Territories whose stores are listed; they are no scope of the login. */
+  /** The ticked territories. They only decide which stores are listed, not what the login may see. */
   terrs: new Set<string>(),
   /** Ticked stores, in the order of ticking, and the one that the login is made on. */
   stores: new Set<string>(),
   home: null as string | null,
   q: '',
   gname: '',
-  /** The id that a new group will have, whichever press makes it. */
+  /** The id for a new group. It stays the same when Create is pressed again, so that no second group is made. */
   group: crypto.randomUUID(),
-  /** Who sees what by now through the group that the login would join. */
+  /** The group that the login would join, with its stores and the logins that see them; null until it was read. */
   joins: null as Overseen | null,
 })
 
@@ -45,7 +45,7 @@ async function readGroups(): Promise<void> {
   groups = []
   const { data, error } = await rnFetchAll(() => client.from('account_groups').select('id, name, parent_group_id'))
   groups = error ? null : data
-  // Whoever names a new group just now sees no group's name that this could change.
+  // While somebody is typing the name of a new group, no other group's name is on the screen, so nothing has to be redrawn.
   if (document.activeElement?.id !== 'u_gname') drawPicked()
 }
 
@@ -67,7 +67,7 @@ interface Listed {
   territory: string
 }
 
-/** Nobody signs in as the manager of a territory's throw-away account. */
+/** The stores of the ticked territories. Throw-away accounts are left out: nobody works there. */
 const pickableStores = (): Listed[] =>
   page.TERRS.filter(({ id }) => picked.terrs.has(id))
     .flatMap(({ id, name }) => (page.ACCT_BY.get(id) ?? []).map(store => ({ store, territory: name })))
@@ -146,7 +146,7 @@ function planWords(plan: GroupPlan, count: number): Markup | null {
 
 type Joining = Extract<GroupPlan, { conflict: null }>
 
-/** All that the login will see: those who join a group see every store of it. */
+/** All stores that the login will see: those already in the group that it joins, and those that are added to it. */
 const storesSeen = ({ reuse, add }: Joining): { id: string; name: string }[] => [
   ...(reuse ? (picked.joins?.stores ?? []) : []),
   ...add,
@@ -162,14 +162,14 @@ export function pickProblem(): string | null {
   return picked.gname.trim() ? null : 'Name the group these stores make.'
 }
 
-/** What a new login is asked for with, so that it gets its further stores in the same act or isn't made. */
+/** The part of the request for a new login that names its group: the login is made with all of its stores, or not at all. */
 export const groupAsked = ({ reuse, add }: Joining) => ({
   group_id: reuse?.id ?? picked.group,
   group_name: reuse?.name ?? picked.gname.trim(),
   group_stores: storesSeen({ needed: true, conflict: null, reuse, add }).map(({ id }) => id),
 })
 
-/** After the login was made; answers what to say about it. */
+/** Called after the login was made. Answers a sentence about its group, for the message. */
 export function handed(
   { add }: Joining,
   { group_id, group_name, group_stores }: ReturnType<typeof groupAsked>,

@@ -1,12 +1,12 @@
-// Who sits where: on a territory, behind a store, in the tree.
+// Where people belong: to which territory or store, and into which branch of the tree on the Users view.
 import { rnIsAdmin, rnRepsTerritory } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Assignment, Person, Store, Territory } from '../state.ts'
 
-/** The roles outside the distributor's own branches of the tree. */
+/** The roles that work in the warehouse, and those that work at a store. */
 const TREE_BRANCH = { warehouse: ['warehouse_manager', 'driver'], account: ['manager', 'advisor', 'parts'] }
 
-/** Only these have a choice of territories: reps have one of their own, a warehouse serves them all. */
+/** The roles that are given territories to oversee. A rep has one of their own, and a warehouse serves them all. */
 export const COVERS_TERRITORIES = ['sales_manager']
 
 type Who = Pick<Person, 'id' | 'role' | 'territory_id'>
@@ -20,18 +20,18 @@ export const coveredBy = ({ id, role }: Who, assigns: Assignment[], today: strin
 const coversTerritory = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
   coveredBy(person, assigns, today).includes(territory)
 
-/** Runs the territory or covers it. */
+/** Whether this person runs the territory or covers it. */
 export const isOn = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
   rnRepsTerritory(person.role) &&
   (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
 
 export const nameOf = ({ name, email }: Pick<Person, 'name' | 'email'>): string => name || email
 
-/** They are read by id, an order that says nothing to anybody. */
+/** Sorts people by name: they are read in the order of their ids. */
 export const byName = <P extends Pick<Person, 'name' | 'email'>>(people: P[]): P[] =>
   [...people].sort((a, b) => nameOf(a).localeCompare(nameOf(b)))
 
-/** People as a list names them: who shares a name with somebody else in it carries the address. */
+/** The people of a list, each with their e-mail address if somebody else in the list has the same name. */
 export const toldApart = <P extends Person>(people: P[]): { person: P; email: string | null }[] =>
   people.map(person => {
     const isShared = person.name && people.some(other => other !== person && nameOf(other) === person.name)
@@ -49,11 +49,11 @@ export interface Places {
   management: Person[]
   warehouse: Person[]
   territories: { territory: Territory; reps: Person[]; stores: { store: Store; logins: Person[] }[] }[]
-  /** Nobody can say where these belong. */
+  /** People whose territory or store is unknown to this page. */
   rest: Person[]
 }
 
-/** The tree's branches. An admin or a manager who runs or covers a territory stands there too; all others stand once. */
+/** Sorts people into the tree's branches. An admin or manager who runs or covers a territory is listed there, too; everybody else only once. */
 export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): Places {
   const placed = new Set<Person>()
   const take = (belongs: (person: Person) => boolean) => {

@@ -1,21 +1,22 @@
-// Everybody reads the names of all territories, but not what stands on them: what is out of reach is never "none".
+// Which territories and logins the signed-in person may work with. Everybody can read the names of all territories, but not their stores. So
+// other people's territories are marked as such (`NOT_YOURS`), and never said to have no stores.
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { page, type Person } from '../state.ts'
 import { coveredBy } from './places.ts'
 
-/** Runs or oversees the territory. */
+/** Whether the signed-in person runs or oversees the territory. Admins do so with all of them. */
 export function holds(territory: string): boolean {
   const { id, role, territory_id = null } = page.ME ?? {}
   if (rnIsAdmin(role) || territory === territory_id) return true
   return !!id && !!role && coveredBy({ id, role, territory_id }, page.ASSIGNS, rnToday()).includes(territory)
 }
 
-/** May read its stores, should it have any. */
+/** Whether the signed-in person may read the territory's stores, even if it has none yet. */
 export const reaches = (territory: string): boolean => page.SEES_ALL || page.ACCT_BY.has(territory) || holds(territory)
 
 export const reachesAll = (): boolean => page.TERRS.every(({ id }) => reaches(id))
 
-/** May change and delete this login, for all that this page can tell: by the roles that this person issues, and by their reach. */
+/** Whether the signed-in person may change and delete this login, as far as this page can tell: by its role, and its territory or store. */
 export function manages({ id, role, territory_id, dealer_id }: Person): boolean {
   if (id === page.ME?.id) return true
   const kind = page.GRANTABLE.find(one => one.role === role)?.scope_kind
@@ -24,12 +25,12 @@ export function manages({ id, role, territory_id, dealer_id }: Person): boolean 
   return rnIsAdmin(page.ME?.role) || [...page.ACCT_BY.values()].some(stores => stores.some(one => one.id === dealer_id))
 }
 
-/** May put this person onto the territory, or take them off it: a manager moves reps between those that they hold. */
+/** Whether the signed-in person may put this one on the territory or take them off. Managers move reps between the territories that they hold. */
 export const places = ({ id, role, territory_id }: Person, territory: string): boolean =>
   rnIsAdmin(page.ME?.role) ||
   ((id === page.ME?.id || role === 'fieldhand') && holds(territory) && (!territory_id || holds(territory_id)))
 
-/** A manager to whom nobody has given a territory yet. */
+/** Whether this is a manager who was not given any territory yet. */
 export const reachesNone = (): boolean =>
   page.TERRS.length > 0 && !page.FAILED.has('coverage') && !page.TERRS.some(({ id }) => reaches(id))
 

@@ -1,4 +1,4 @@
-// The tree of everybody with a login: where they sit, not what they may do.
+// The tree of everybody with a login: which territory or store they belong to, not what they may do.
 import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
@@ -20,7 +20,7 @@ const loadRoles = newest(
   },
 )
 
-/** Without a role to issue there is nothing to add. */
+/** Whether the signed-in person may create logins. */
 const mayIssue = () => page.GRANTABLE.length > 0
 
 const muted = (words: string) => html`<p class="muted">${words}</p>`

@@ -4,8 +4,8 @@ import type { Insert } from '../../data/index.ts'
 type Settings = Insert<'rn_account_settings'>
 
 /**
- * What the form for a store's settings holds. The request comes from its asker: no other column may ride along on the
- * approver's rights.
+ * The only columns that a request may fill. The row is written with the rights of the approver, and the person who asked must not be able to slip in
+ * others.
  */
 const columns = [
   'price_list_id',
@@ -40,7 +40,7 @@ const columns = [
 export function settingsAsked(asked: unknown, account_no: string | null): Partial<Settings> | null {
   const given: Record<string, unknown> = { ...(asked as Record<string, unknown> | null), account_no }
   const copy = Object.fromEntries(columns.filter(name => Object.hasOwn(given, name)).map(name => [name, given[name]]))
-  // Every store is active to begin with.
+  // `active` is not something that was filled in: every new store is active.
   const isFilled = Object.entries(copy).some(
     ([name, value]) => name !== 'active' && value !== null && value !== '' && value !== false,
   )
@@ -49,7 +49,7 @@ export function settingsAsked(asked: unknown, account_no: string | null): Partia
 
 type Contact = Required<Omit<Insert<'rn_account_contacts'>, 'id' | 'distributor_id' | 'account_id' | 'updated_at'>>
 
-/** The contacts that say who somebody is, in the request's order. */
+/** The contacts of a request, in its order, without those that lack a role, or both name and e-mail address. */
 export function contactsAsked(asked: unknown): Contact[] {
   const given = Array.isArray(asked) ? (asked as (Partial<Contact> | null)[]) : []
   return given

@@ -1,4 +1,4 @@
-// For approvals that make something, an account or a store's login, in the same act.
+// What the approval of a new account and that of a store's login share: both also create what was asked for.
 import { tell } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { askLater, loadRequests, queue } from './queue.ts'
@@ -9,7 +9,7 @@ export const UNHEARD =
 
 type Asked = { status: string; requested_by: string; updated_at: string } | null
 
-/** Why a request can't be approved by this person, who has seen it as it was then, or null. The database asks the same once more. */
+/** Why this person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
 export function barred(request: Asked, error: { message: string } | null, what: string, seen: string): string | null {
   if (!request) return `Could not read the request: ${error?.message ?? 'not found'}`
   if (request.status !== 'requested') return 'This request has already been decided.'
@@ -25,8 +25,8 @@ export async function notApproved(why: string): Promise<void> {
 }
 
 /**
- * Whether an approval has landed after all, as the list tells: its answer may be lost, or be that of a request which the browser has sent twice.
- * Says so itself where it has not; `why` is null where nothing answered.
+ * Whether an approval was saved in spite of an error: its answer may have been lost, or the browser has sent it twice and the second one was
+ * refused. If it was not saved, this says so. `why`: the reason to show; null when there was no answer.
  */
 export async function hasLanded(kind: Kind, id: string, why: string | null): Promise<boolean> {
   await loadRequests()

@@ -1,4 +1,4 @@
-// Approving, declining, taking back and marking as filled: one stamp on the request's own row.
+// Approving, declining, taking back and marking as filled: each is one update of the request's row.
 import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
-/** What an act writes, and the words for it; null when the person thought better of it. */
+/** The columns that a decision writes, and how the message begins; null when the person cancelled. */
 function changeFor(does: Act): [object, string] | null {
   const now = new Date().toISOString()
   if (does === 'approve') return [{ approved_at: now }, 'Approved']
@@ -35,13 +35,13 @@ interface Answer {
   error: { message: string } | null
 }
 
-/** For an act that no row came back from: it was done and only its answer was lost, or this says why it was not. */
+/** Called when an update answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
 async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = BECOMES[does]
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
-  // Somebody else may have decided meanwhile, or the asker withdrawn it.
+  // Somebody else may have decided meanwhile, or the request may have been withdrawn.
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn meanwhile.')
   else if (answer.status) tell('reqMsg', refusal(answer) ?? '')
@@ -49,9 +49,9 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   if (!answer.status && error) askLater()
 }
 
-/** `seen`: the request's `updated_at` as it was drawn. What was corrected since is not decided. */
+/** `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
 export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
-  // An approval names what it changes, as that was drawn.
+  // An approval also sends the values that it replaces (`stands`), as the list has shown them.
   const { summary, since, stands } = (does === 'approve' && queue.waiting.find(row => row.id === id)) || {}
   const asks = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has set it since.`
   if (since && !(await rnConfirm(asks))) return

@@ -1,4 +1,4 @@
-// Approving a new account makes it, with the settings and the people that were asked for.
+// Approves the request for a new account: creates it, with the settings and contacts that were asked for.
 import { asJson } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { holderOf } from '../../session/index.ts'

@@ -1,4 +1,4 @@
-// Approving a store's login makes it, and shows its password once.
+// Approves the request for a store's login: creates it, and shows its password once.
 import { client, tell } from '../../page/index.ts'
 import { html, rnConfirm } from '../../theme/index.ts'
 import { refreshPeople } from '../load.ts'

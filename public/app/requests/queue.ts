@@ -1,4 +1,4 @@
-// The one queue of everything that waits for a decision here, and what was decided lately: its readings.
+// Reads the requests that wait for a decision, of all kinds, and those that were decided lately.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
@@ -8,18 +8,18 @@ import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.t
 
 type Failed = Reading['error']
 
-/** As last read: what can't be read again stays. */
+/** What was read last. A reading that fails leaves it as it is. */
 export const queue = {
   waiting: [] as Row<'rn_open_requests'>[],
   byKind: new Map<Kind, Request[]>(),
   /** Names of people whose login was deleted, by its id. */
   gone: {} as Record<string, string>,
-  /** Why either of them could not be read anew. */
+  /** The error, if the last reading of `waiting` or of `byKind` failed. */
   waitingUnread: null as Failed,
   decidedUnread: null as Failed,
 }
 
-/** Whether this login holds each approval, as far as it was answered. */
+/** Whether this login has each capability to approve. Missing are those that the server has not answered for yet. */
 const held = new Map<string, boolean>()
 const capabilities = [...new Set(Object.values(REQ_CAP))]
 
@@ -38,7 +38,7 @@ const askCapabilities = () =>
       }),
   )
 
-/** The tables of all kinds are read and decided alike; the type of one stands for them. */
+/** The table of one kind of request. All kinds are read and decided in the same way, so one table's type does for all. */
 export const tableOf = (kind: Kind) => client.from(REQ_TABLE[kind] as 'rn_time_off')
 
 async function readKind(kind: Kind) {
@@ -54,10 +54,10 @@ const readQueue = () =>
     askCapabilities(),
   ])
 
-/** An act was sent, and nobody could say what became of it. */
+/** Whether a decision was sent and its outcome is unknown. */
 let isUnsure = false
 
-/** What was said of the last act stays: it may be a password. */
+/** Reads everything again. The message about the last decision stays, because it may show a new login's password. */
 const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
   if (gone.data) queue.gone = gone.data as Record<string, string>
   if (!open.error) {
@@ -81,7 +81,7 @@ export function loadRequests(): Promise<void> {
   return readAgain()
 }
 
-/** The queue will tell what became of an act, once there is signal. */
+/** For a decision without an answer: reads the requests as soon as there is signal, which shows what became of it. */
 export function askLater(): void {
   isUnsure = true
   readAgain.later()

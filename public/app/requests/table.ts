@@ -60,10 +60,10 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
   </tr>`
 }
 
-/** What an approval has made is not unmade here, and a special order that was turned down stays closed. */
+/** Kinds whose approval can't be taken back here: an account or login was created, or a special order closed. */
 const FINAL: Kind[] = ['new_account', 'login_request', 'turn_down']
 
-/** It has come in, is on no paper yet, and its store still wants it. */
+/** Whether a special order has arrived, is on no paper yet, and is still wanted by its store. */
 const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_orders'>): boolean =>
   status === 'fulfilled' &&
   !refused_at &&
@@ -91,7 +91,7 @@ function decidedRow(request: Request): Markup {
   </tr>`
 }
 
-/** A table with its rows, and the line that stands there without any, or says why they could not be read. */
+/** Fills a table. `none`: the id of the line that says that there are no rows, or why they could not be read. */
 function list(table: string, none: string, rows: Markup[], unread: string | false | null, empty: string): void {
   draw($(table).querySelector('tbody')!, html`${rows}`)
   $(none).hidden = !unread && !!rows.length
@@ -124,7 +124,7 @@ function drawRequests(): void {
   $('reqDecided').hidden = !decided.length
 }
 
-/** Its store doesn't want it any more, wherever it lies. */
+/** Turns down a special order that its store doesn't want any more. */
 async function close(id: string): Promise<void> {
   const order = queue.byKind.get('special_order')?.find(one => one.id === id)
   if (order?.kind !== 'special_order') return

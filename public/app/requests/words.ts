@@ -50,13 +50,13 @@ export const dayOf = (date: string | null): string => usDate(date) || '—'
 export const dateOf = (instant: string | null): string => dayOf(instant && rnToday(instant))
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
 
-/** The pieces that say something. */
+/** Joins the pieces that are not empty. */
 const joined = (separator: string, ...pieces: unknown[]): string => pieces.filter(Boolean).join(separator)
 
 const isSame = (one: number | null, other: number | null) =>
   one === null || other === null ? one === other : Number(one) === Number(other)
 
-/** Who somebody is, by id. */
+/** Answers somebody's name, by id. */
 type Person = (id: string | null) => string
 
 export const accountOf = (request: Request): string | null =>
@@ -115,7 +115,7 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
   }
 }
 
-/** What stays although its approval was taken back: somebody has set it since. Null where nothing does. */
+/** What an approval that was taken back leaves as it is, because somebody has set another value since; null if there is nothing. */
 function whatStays(request: Request): string | null {
   if (!('kept' in request) || !request.kept) return null
   if (request.kind !== 'spiff_change') return `the account keeps what was set since: ${request.kept}`
@@ -124,7 +124,7 @@ function whatStays(request: Request): string | null {
     : 'its line has left the shelf since'
 }
 
-/** What an approval means by now. */
+/** What an approval has led to. */
 function inForce(request: Request): string {
   switch (request.kind) {
     case 'special_order':
@@ -171,7 +171,7 @@ function since(request: Request & { kind: 'special_order' }): string {
   return request.loaded_at ? `on the rep's load ticket since ${dateOf(request.loaded_at)}` : 'not yet delivered'
 }
 
-/** What became of it: a line, and smaller ones under it. */
+/** What became of a request: a line, and smaller ones under it. */
 export function outcome(request: Request, person: Person): string[] {
   const by = (act: string, who: string | null, when: string | null) => `${act} by ${person(who)} on ${dateOf(when)}`
   const lines = () => {
@@ -202,7 +202,7 @@ export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 /** A request in a sentence that says what was just done to it. */
 export function requestInWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
-  /** What holds after an approval, and after one that was taken back. */
+  /** The words for what holds after an approval, or after one was taken back. */
   const now = (approved: string, revoked: string) =>
     act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${whatStays(request) ?? revoked})` : ''
   switch (request.kind) {

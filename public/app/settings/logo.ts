@@ -1,7 +1,7 @@
-// The logo for the paper: an image of any kind, as large as it is printed at most.
+// The logo for printed paper: any image, scaled down to the size in which it is printed.
 const most = { width: 900, height: 300, signs: 400 * 1024 }
 
-/** Never enlarged, never bent. */
+/** The size that fits into the largest one allowed. An image keeps its proportions, and is never enlarged. */
 export function logoSize(width: number, height: number): { width: number; height: number } {
   const scale = Math.min(1, most.width / width, most.height / height)
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
@@ -11,7 +11,7 @@ const tooLarge =
   'That image is still very large after scaling — a simpler logo file ' +
   '(PNG or SVG export of the letterhead mark) will print just as well.'
 
-/** The image as a PNG in text, or what is wrong with it. */
+/** The image as a PNG in a `data:` address, or why it can't be used. */
 export async function readLogo(file: File): Promise<{ logo: string } | { why: string }> {
   const address = URL.createObjectURL(file)
   try {

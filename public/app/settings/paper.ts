@@ -1,4 +1,4 @@
-// What the distributor prints on its paper, and the rules of its cases, machines and weeks.
+// The forms for the distributor's letterhead, the shares of a case, the price list for machines, and the day on which the week ends.
 import type { Row } from '../../data/index.ts'
 import { allowSave, client, fill, mayFill, newest, onSubmit, readForm, tell, whenRead } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
@@ -9,7 +9,7 @@ import { readLogo } from './logo.ts'
 import { closed, saveSettings } from './row.ts'
 import { bandsProblem, lateWords, textOrNull } from './values.ts'
 
-/** The logo is a PNG in text. */
+/** `logo_data` is the logo as a PNG in a `data:` address. */
 const letterhead = [
   'legal_name',
   'address',
@@ -33,7 +33,7 @@ const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
   for (const form of ['week', 'bands', 'letterhead']) allowSave(form, closed(), settings)
-  // A list that the choice cannot show would be saved away.
+  // Without the price lists nothing would be chosen on the form, and a save would remove the list that is set.
   allowSave('sheet', closed(), settings, lists)
 })
 
@@ -80,7 +80,7 @@ async function chooseLogo(): Promise<void> {
   const [file] = picker.files ?? []
   if (!file) return
   const read = await readLogo(file)
-  // Choosing the same file again has to be noticed.
+  // Emptied, so that choosing the same file again is a change, too.
   picker.value = ''
   if ('why' in read) return tell('letterheadMsg', read.why)
   showLogo(read.logo)

@@ -1,4 +1,4 @@
-// The distributor's one row of settings. Each group of its columns has a form and a Save that writes no other's.
+// Saves the distributor's settings. They are one row with several forms, and each form writes only its own columns.
 import type { Insert } from '../../data/index.ts'
 import { saveForm, tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
@@ -6,10 +6,10 @@ import { page } from '../state.ts'
 
 type Columns = Partial<Insert<'rn_distributor_settings'>>
 
-/** Why the forms stay closed to this login, if they do. */
+/** Why this login can't change the settings; false if it can. */
 export const closed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A distributor admin sets these.'
 
-/** Answers whether what is typed stands on file; says so itself where it doesn't. `known`: what does otherwise than the form was filled. */
+/** Answers whether the form was saved, and shows why not. `known`: columns whose stored value is not what the form was filled with. */
 export async function saveSettings<Typed extends Record<string, string | boolean>>(
   form: string,
   typed: Typed,

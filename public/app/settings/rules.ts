@@ -19,7 +19,7 @@ import { page, whenChanged } from '../state.ts'
 import { closed, saveSettings } from './row.ts'
 import { readRules, rulesShown, withAddress, type Columns, type Typed } from './values.ts'
 
-/** Its texts, numbers and choices; the rest is ticks. */
+/** The form's texts, numbers and choices, without its ticks. */
 const boxes = () => [...$('rules').querySelectorAll<HTMLInputElement>('[name]:not([type=checkbox])')]
 
 const columns = `spiff_approval, salesperson_from, special_order_turn_down, rep_po_after_close, load_posts_on_verify,
@@ -35,7 +35,7 @@ function readSettings() {
   ])
 }
 
-/** Somebody has decided whether reps pull their own loads. Until then it follows from the warehouse. */
+/** Whether it was ever decided if reps pull their own loads. Until then they do so where there is no warehouse. */
 let isPullingSaid = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {

@@ -1,5 +1,4 @@
-// A new distributor's first-run cards: without a prefix no document gets a number, without a letterhead it says nothing of its sender, and without
-// stores nobody needs one.
+// The cards that lead a new distributor through its first steps, one after the other: the prefix for document numbers, the letterhead, the stores.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
@@ -8,7 +7,7 @@ import type { Card } from '../card.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
 import { isOwnZone, isPrefix, lateWords, proposedPrefix } from './values.ts'
 
-/** A territory's throw-away account comes with it, and is no store. */
+/** Whether there are stores. Throw-away accounts don't count: every territory is made with one. */
 const hasStores = () => [...page.ACCT_BY.values()].flat().some(({ id }) => !page.SETT_BY.get(id)?.internal_kind)
 
 const sayLate = () => {
@@ -28,7 +27,7 @@ async function checkSetup(): Promise<void> {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
     const zone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
     if (zone) zone.selected = true
-    // It may have been chosen under Settings already.
+    // The day on which the week ends may have been chosen under Settings already.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
     sayLate()

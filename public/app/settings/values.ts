@@ -3,7 +3,7 @@ import type { Insert, Row } from '../../data/index.ts'
 import { fractionOf, percentOf, RN_DAYS, rnLateDays } from '../../session/index.ts'
 import { listed } from '../../theme/index.ts'
 
-/** The initials of a distributor's name, for its documents to be numbered by; empty when there are too few. */
+/** A prefix for document numbers: the initials of the distributor's name, or nothing if that is a single word. */
 export function proposedPrefix(name: string): string {
   const words = name
     .split(/\s+/)
@@ -18,24 +18,24 @@ export function proposedPrefix(name: string): string {
         .slice(0, 4)
 }
 
-/** What the choice of the day means for the days after it. */
+/** What it means for the following days that the week ends on this one. */
 export const lateWords = (weekEndsOn: string): string =>
   `What is done on ${listed(rnLateDays(Number(weekEndsOn)))} still counts in the week that ended on ${RN_DAYS[Number(weekEndsOn)]}.`
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 
-/** Whether clocks there show what this device's does, in winter and in summer. */
+/** Whether a time zone has the same time as this device, in winter and in summer. */
 export const isOwnZone = (timeZone: string): boolean =>
   [0, 6].every(month => {
     const noon = new Date(new Date().getFullYear(), month, 1, 12)
     return noon.toLocaleString('en-US', { timeZone }) === noon.toLocaleString('en-US')
   })
 
-/** Columns of text that are named like their boxes. */
+/** The typed texts as columns with the names of their boxes; blank is null. */
 export const textOrNull = (typed: Record<string, string>): Record<string, string | null> =>
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
 
-/** What is wrong with the shares of a case that the count sheet suggests cases by, or null. */
+/** What is wrong with the two shares of a case by which the count sheet suggests whole cases, or null. */
 export function bandsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
   return low > high ? 'The lower band cannot be above the upper one.' : null
@@ -89,7 +89,7 @@ export function rulesShown(
   return {
     ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shown(value)])),
     ...Object.fromEntries(QUARTERS.map((name, i) => [name, percentOf(quota_q_weights[i] ?? 0)])),
-    // Until somebody says otherwise, reps do what there is no warehouse to do.
+    // As long as nothing is set, reps pull their own loads if there is no warehouse.
     reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,
     short_van_allowance: String(short_van_allowance),
     promo_budget_pct: percentOf(promo_budget_pct, 2),

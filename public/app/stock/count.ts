@@ -1,4 +1,4 @@
-// The count that a distributor admin calls on the vans.
+// The inventory count that a distributor admin opens for the vans of some or all territories.
 import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, working } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
@@ -30,7 +30,7 @@ const loadCounts = newest(readCounts, answer => {
   return isLive(answer)
 })
 
-/** The counts as the dialog showed them: what somebody opened since is not closed by it. */
+/** The open counts when the dialog was drawn. A count that somebody else has opened since is not closed by saving. */
 let shown = opened
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]
@@ -59,7 +59,7 @@ function tickAll(checked: boolean): void {
 }
 
 async function save(): Promise<void> {
-  // Somebody else may have opened one meanwhile, and its day stays.
+  // A count that somebody else has opened meanwhile keeps its date.
   const rows = ticks().map(({ value, checked }) => ({
     key: { territory_id: value },
     now: checked ? {} : null,

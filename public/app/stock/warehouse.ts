@@ -7,7 +7,7 @@ import { changed, page, whenChanged } from '../state.ts'
 import { forView } from '../views.ts'
 import { warehouseLine, warehouseOf } from './words.ts'
 
-/** The id of the warehouse to make: pressed again after an answer that was lost, the button makes no second one. */
+/** The id for a new warehouse. It stays the same, so that no second one is made when the button is pressed again after a lost answer. */
 const newId = crypto.randomUUID()
 
 function drawWarehouse(): void {

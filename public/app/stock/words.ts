@@ -1,4 +1,4 @@
-// The words for the warehouse and for the counts that the distributor has called.
+// The words for the warehouse, and for the inventory counts that the distributor has opened.
 import { counted } from '../../theme/index.ts'
 import { numberOf } from '../figures.ts'
 
@@ -8,7 +8,7 @@ interface Place {
   name: string
   active: boolean | null
 }
-/** What lies at a place: parts already counted together, or a single one. */
+/** Stock at a location: how many different parts it has (`parts`), or the quantity of a single part (`on_hand`). */
 interface Stock {
   location_id: string
   parts?: number | string | null
@@ -40,7 +40,7 @@ export function countOpen(
   }
 }
 
-/** What Save will do. */
+/** The words on the Save button. */
 export function saveWords(ticked: number, of: number, isOpen: boolean): string {
   if (!ticked) return isOpen ? 'Close the count' : 'Save'
   return `Open the count on ${ticked === of ? 'every territory' : counted(ticked, 'territory', 'territories')}`

@@ -1,4 +1,4 @@
-// The question of the territory dialog. It stays while its answer is carried out, and can hold a box to type into.
+// The question that the territory dialog asks before an act. It stays open until the act is done, and may contain a box to type into.
 import { working } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, draw, type Markup } from '../../theme/index.ts'
@@ -7,14 +7,14 @@ interface Question<T> {
   title?: string
   text: Markup
   act?: string
-  /** What the button reads meanwhile. */
+  /** What the button says while the act runs. */
   doing: string
-  /** Whether what was typed will do; says so itself when it will not. */
+  /** Whether the typed text is valid. If not, this also shows why. */
   ready?: () => boolean
   run: () => Promise<T>
 }
 
-/** Answers what came of it, or null when nothing was to be done. */
+/** Answers what `run` answers, or null when the person declined. */
 export function ask<T>({
   title = 'Are you sure?',
   text,
@@ -27,7 +27,7 @@ export function ask<T>({
   $('cfTitle').textContent = title
   draw($('cfText'), text)
   yes.textContent = act
-  // A word that was typed to confirm is nobody's work.
+  // Text in the question's box is no unsaved work: closing asks nothing.
   openModal('mConfirm', $('cfNo'), () => true)
   return new Promise(resolve => {
     const close = (outcome: T | null) => {

@@ -24,7 +24,7 @@ import { saveReps, sayExpensesLeft, showReps } from './reps.ts'
 import { namedAfter } from './throw-away.ts'
 
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
-/** As known to stand on file; null when it could not be read, and then nothing of it is written. */
+/** The territory's delivery settings as they are on file. Null when they could not be read: then they are not saved either. */
 let stored: Delivery | null = null
 
 const mode = () => $<HTMLSelectElement>('editDelivery')
@@ -46,7 +46,7 @@ export async function editTerritory(id: string): Promise<void> {
     ? 'Rename it, say who runs it, or take it off the books.'
     : 'Say who runs it. What else it is, a distributor admin sets.'
   boxOf('editName').value = territory.name
-  // The device's copy may be older than what another one has set since.
+  // An answer from the device's copy counts as unread: somebody may have changed the setting since, on another device.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
   stored = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
@@ -60,7 +60,7 @@ export async function editTerritory(id: string): Promise<void> {
   openModal('mEdit', isOffice ? boxOf('editName') : undefined)
 }
 
-/** The territory's throw-away account, which comes and goes with it. */
+/** Whether this is the territory's throw-away account, which is created and deleted with it. */
 const isOwn = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
 
 function offerDelete(id: string): void {
@@ -142,7 +142,7 @@ async function save(): Promise<void> {
     closeModal('mEdit')
     $('terrSub').textContent = `Saved ${name}.`
   }
-  // Some of it may have been written either way.
+  // Some of the changes may have been saved even if there was an error.
   void changed('place')
   await loadTerritories()
   await sayExpensesLeft()

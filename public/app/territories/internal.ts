@@ -1,4 +1,4 @@
-// The accounts that a territory has for itself, made with it or added later.
+// Creates the throw-away accounts of a territory, together with it or later.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm, RN_INTERNAL, rnInternalName } from '../../session/index.ts'
@@ -14,7 +14,7 @@ function idOf(territory: Territory, kind: string): string {
   return id
 }
 
-/** Makes one account and flags it; answers what went wrong, or null. */
+/** Creates one account and marks it as a throw-away account in its settings. Answers what went wrong, or null. */
 async function create(territory: Territory, kind: string, name: string): Promise<string | null> {
   const id = idOf(territory, kind)
   const distributor_id = page.ME!.distributor_id!
@@ -41,7 +41,7 @@ async function create(territory: Territory, kind: string, name: string): Promise
   return problem && `created, but NOT flagged: ${problem}`
 }
 
-/** Answers the names made, and a line for each that was not, or not whole. */
+/** `made`: the names of the new accounts. `refused`: a line for each account that was not created, or not marked. */
 export async function createInternalAccounts(
   territory: Territory,
   kinds: string[],

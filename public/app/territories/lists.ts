@@ -69,7 +69,7 @@ async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
   )
 }
 
-/** Answers what went wrong, nothing but '' when the person thought better of it, or null. */
+/** Answers null if all went well, what went wrong, or '' when the person cancelled. */
 export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
   const shown = boxes()
   if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null
@@ -84,7 +84,7 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
     known: defaultChecked ? {} : null,
     rest: { distributor_id: distributor_id!, created_by },
   })
-  // Of one act: a territory never carries none in between, which would open them all.
+  // One request for all lists. In between two requests the territory might have none, and then its reps would see every list.
   const problem = refusal(await saveRows(client, 'rn_territory_price_lists', shown.map(row)), 0)
   return problem === null ? null : `Price lists failed: ${problem}`
 }

@@ -1,4 +1,4 @@
-// A new territory, with its van and the accounts that it has for itself.
+// Creates a territory with its van and its throw-away accounts.
 import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/index.ts'
 import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -12,13 +12,13 @@ import { ask } from './ask.ts'
 
 type Panel = 'nuShow' | 'nuForm' | 'nuResult'
 
-/** Below the reps stands one of three: the way to a new login, its form, or the password to hand over. */
+/** Shows one of three parts below the list of reps: the button for a new login, its form, or the password to hand over. */
 export function showPanel(shown: Panel): void {
   for (const id of ['nuForm', 'nuResult']) $(id).hidden = id !== shown
   offerLogin()
 }
 
-/** Whoever may issue one does so for a territory that they hold. */
+/** Shows the button for a new login to people who may create logins for reps, on territories that they run or oversee. */
 function offerLogin(): void {
   const mayIssue = page.GRANTABLE.some(({ role }) => role === 'fieldhand') && !!page.EDITING && holds(page.EDITING.id)
   $('nuShow').hidden = !mayIssue || !$('nuForm').hidden || !$('nuResult').hidden
@@ -33,7 +33,7 @@ function showTempPassword(who: string, password: string, note = ''): void {
   $('nuResult').scrollIntoView({ block: 'nearest' })
 }
 
-/** Saving the territory closes its dialog, but makes no login. */
+/** Asks before saving the territory closes the dialog, if a login is typed but not created yet, or a new password is shown. */
 export async function mayLeaveLogin(): Promise<boolean> {
   if (!$('nuResult').hidden) return isNoted()
   if (!isTyped('nuForm')) return true
@@ -108,7 +108,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (!answer) return
   tell('editMsg', answer.error ?? '')
   await loadTerritories()
-  // Gone after all: only the answer was lost.
+  // The login is gone in spite of the error: only the answer was lost.
   if (!page.PROFS.some(({ id }) => id === person.id)) tell('editMsg', '')
 }
 

@@ -14,7 +14,7 @@ const boxes = () => [...$('editReps').querySelectorAll('input')]
 
 const muted = (words: string) => html` <span class="muted">· ${words}</span>`
 
-/** What can be done to a login other than one's own. */
+/** The buttons for another person's login. */
 const acts = (person: Person): Markup => html`
   <button type="button" class="btn sm" data-reset="${person.id}" title="Issue a new temporary password">Reset</button>
   <button type="button" class="btn sm danger" data-delete="${person.id}"
@@ -51,14 +51,14 @@ function drawReps(): void {
   sayWhoIsOn()
 }
 
-/** For a territory whose dialog opens. */
+/** Called when the dialog of a territory opens. */
 export function showReps(): void {
   $('editReps').replaceChildren()
   drawReps()
   showPanel('nuShow')
 }
 
-/** Follows the ticks, not what is stored. */
+/** Names the people who are ticked, saved or not. */
 function sayWhoIsOn(): void {
   const ticked = new Set(
     boxes()
@@ -74,10 +74,10 @@ function sayWhoIsOn(): void {
   )
 }
 
-/** Those who were moved without an answer, until it is read where they are. */
+/** The ids of people who were moved without an answer, until they are read again. */
 const unheard = new Set<string>()
 
-/** Whoever is here already was taken off without an answer, and may be on none. */
+/** Puts a person on a territory. If `page` has them there already, they were taken off without an answer before, and may be on none. */
 const move = (person: Person, territory_id: string) =>
   saveRows(
     client,
@@ -93,19 +93,19 @@ const move = (person: Person, territory_id: string) =>
       `${nameOf(person)} is on ${page.TERRS.find(({ id }) => id === stands)?.name ?? (stands ? 'another territory' : 'none')} now`,
   )
 
-/** Who has left which territory, until it is said what they have left there. */
+/** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. */
 const gone: { id: string; name: string; from: string }[] = []
 
 interface Left {
   weeks: { week_ending: string; amount: number }[]
   cash: number
-  /** Those who can't open the territory's sheets any more. */
+  /** The ids of those who can't open the territory's check-in sheets any more. */
   shut: string[]
-  /** Somebody runs the territory by now. */
+  /** Whether somebody runs the territory now. */
   is_run: boolean
 }
 
-/** Expenses on a sheet that is not turned in, and tokens that it would claim, as far as they are owed to whoever has left. */
+/** Tells what people who have left a territory are still owed there: expenses, and cash paid out for tokens, on sheets not turned in. */
 export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(gone.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
@@ -148,7 +148,7 @@ export async function saveReps(territory: string): Promise<string | null> {
     if (comes === isHere && !unheard.has(id)) continue
     const wanted = comes ? territory : null
     unheard.add(id)
-    // Whoever was moved to another territory meanwhile keeps it.
+    // Only people who are still on this territory are taken off. Somebody may have moved them to another one meanwhile.
     const problem = comes
       ? refusal(await move(person, territory), 0)
       : await removal(
@@ -167,7 +167,7 @@ export async function saveReps(territory: string): Promise<string | null> {
 
 export const reps: Card = {
   wire() {
-    // The ticks are compared with where people are by now.
+    // Redrawn, the ticks are compared with the territories that people are on now.
     whenChanged(['distributor', 'roles'], drawReps)
     $('editReps').addEventListener('change', sayWhoIsOn)
   },

@@ -19,7 +19,7 @@ import {
 import { openTerritory } from '../views.ts'
 import { editTerritory } from './dialog.ts'
 
-/** Everybody else sees no login more senior than their own, so a territory may have a rep whom they cannot see. */
+/** Whether this login can read all others. Most can't read logins senior to their own, so a territory may have a rep whom they don't see. */
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
 function repsOf({ id }: Territory): Markup {
@@ -28,7 +28,7 @@ function repsOf({ id }: Territory): Markup {
   const rep = ({ person, email }: { person: Person; email: string | null }, i: number) => {
     const address = email && html` <span class="muted">(${email})</span>`
     const covering = person.territory_id !== id && html` <span class="muted">· covering</span>`
-    // Inside, the comma stays on the line of its name.
+    // The comma is inside the element, so that it stays on the same line as the name.
     return html`<span class="rep">${nameOf(person)}${address}${covering}${i < reps.length - 1 && ','}</span> `
   }
   return html`${reps.map(rep)}`
@@ -100,7 +100,7 @@ export const territoryTable: Card = {
       const pressed = event.target as Element
       const button = pressed.closest('button')
       const line = pressed.closest('tr')!
-      // A button at work takes no press, and lets a second one through to its row.
+      // A button that is at work lets presses through to its row, where they would open the territory. So the row takes none meanwhile.
       if (!line.matches('.click') || (!button && line.querySelector('.rnBusy, :disabled'))) return
       const { territory } = line.dataset
       if (button?.dataset.act === 'manage') void editTerritory(territory!)

@@ -1,5 +1,5 @@
-// Every territory has an account for what is given away, written off or taken apart: none of it counts as revenue.
-// The flag in its settings makes an account such a one; its name never does.
+// Every territory has a throw-away account for goods that are given away, written off or taken apart: none of them count as revenue.
+// An account is one if `internal_kind` is set in its settings, whatever its name is.
 import { RN_INTERNAL, rnInternalName } from '../../session/index.ts'
 import type { Row } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -31,7 +31,7 @@ export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Miss
   )
 }
 
-/** The accounts that carry the name they were made with, and so follow their territory when it is renamed. */
+/** The throw-away accounts that still have the name they were made with. They are renamed together with their territory. */
 export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<Organisation, 'TERRS'>) =>
   Object.keys(RN_INTERNAL).flatMap(kind =>
     (ACCT_BY.get(id) ?? [])
@@ -39,7 +39,7 @@ export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<O
       .map(account => ({ account, kind })),
   )
 
-/** Accounts of an earlier shape: two kinds that are no more, and one that has another name now, or is in the way of another territory's. */
+/** Throw-away accounts of earlier versions. `drop`: two kinds that are no longer used. `rename`: those with an old name or another territory's. */
 export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale {
   const stale: Stale = { drop: [], rename: [] }
   const isMade = (name: string) => TERRS.some(territory => name === rnInternalName(territory.name, 'writeoff'))

@@ -1,4 +1,4 @@
-// The button that gives every territory the throw-away account it should have, and clears up those of an earlier shape.
+// The button that creates the throw-away accounts that territories lack, and cleans up those of earlier versions.
 import { isLive } from '../../data/index.ts'
 import { client, pressed, refusal } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
@@ -23,12 +23,12 @@ function offerTidy(): void {
   $('internalMake').textContent = offer
 }
 
-/** Removes an account that nothing was ever written on; answers why it was left, or null. */
+/** Deletes an account that has no calls and no documents. Answers why it was kept, or null. */
 async function removeEmpty({ id, name }: Store): Promise<string | null> {
   const count = (table: 'rn_visits' | 'rn_invoices') =>
     client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)
   const counts = await Promise.all([count('rn_visits'), count('rn_invoices')])
-  // An answer out of this device's own copy does not say that there is nothing by now.
+  // The device's own copy is no proof: the account may have got calls or documents since.
   const unknown = counts.find(answer => !isLive(answer) || answer.count === null)
   if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
   const [visits, documents] = counts.map(answer => answer.count)
@@ -42,7 +42,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
 async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const refused: string[] = []
-  // One that still has another territory's name makes room for that territory's own.
+  // Renaming comes first: an account may still have the name that another territory's new account will get.
   for (const { account, name } of rename) {
     const problem = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
     if (problem === null) done['renamed to'].push(name)
