@@ -63,6 +63,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     if (isBarred) return notYours(name, 'its calls are planned', 'calendar.html')
     draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
     $('title').textContent = `Calendar — territory ${name}`
+    for (const id of ['offBtn', 'noteBtn']) $<HTMLButtonElement>(id).disabled = false
     await Promise.all([loadAll(), offerTerritories(territories, me)])
   }
   const message = rnTakeArrivalMessage()

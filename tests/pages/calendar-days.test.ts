@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, losing, refusing, writes } from './line.ts'
+import { gate, late, losing, refusing, writes } from './line.ts'
 import { now, onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
@@ -200,8 +200,10 @@ test('a note is its writer’s and the admins’ to change', async () => {
 })
 
 test('a form begins with today, and what was typed is not thrown away by Escape', async () => {
+  const { land } = late(site.line, '/territories')
   const page = await calendar(here.rep)
-  await page.locator('.day').first().waitFor()
+  expect(await page.locator(':is(#offBtn, #noteBtn):disabled').count()).toBe(2)
+  land()
   for (const [button, box, day] of [
     ['noteBtn', '#noteBody', '#noteDay'],
     ['offBtn', '#offReason', '#offFrom'],

@@ -115,9 +115,7 @@ async function removeNote(): Promise<void> {
 }
 
 export function wireNotes(): void {
-  $('noteBtn').addEventListener('click', () => {
-    if (page.TERR) openNote(null, page.SEL)
-  })
+  $('noteBtn').addEventListener('click', () => openNote(null, page.SEL))
   $('grid').addEventListener('click', ({ target }) => {
     const pressed = (target as Element).closest<HTMLElement>('[data-note]')
     const note = page.NOTES.find(one => one.id === pressed?.dataset.note)

@@ -96,9 +96,7 @@ async function askTimeOff(): Promise<void> {
 
 export function wireTimeOff(): void {
   const [from, to] = [boxOf('offFrom'), boxOf('offTo')]
-  $('offBtn').addEventListener('click', () => {
-    if (page.TERR) openTimeOff(page.SEL)
-  })
+  $('offBtn').addEventListener('click', () => openTimeOff(page.SEL))
   from.addEventListener('change', () => {
     if (!to.value || to.value < from.value) to.value = from.value
   })
