@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing, type Way } from './line.ts'
+import { late, refusing, type Way } from './line.ts'
 import { onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
@@ -252,4 +252,11 @@ test('a call in a week that its store was paid for bears a mark; only other week
   expect([await marks.count(), asked]).toEqual([0, 1])
   await page.locator('#nextWk').click()
   await settles(() => asked).toBe(2)
+
+  await page.locator('#wknd').click()
+  const { land } = late(site.line, 'rn_planned_calls')
+  await page.reload()
+  await page.locator('#thisWk').click()
+  land()
+  await settles(() => marks.count()).toBe(1)
 })

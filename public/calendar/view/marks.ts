@@ -25,7 +25,8 @@ async function read(stores: string[], weeks: string[], key: string): Promise<boo
 export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
   const weeks = weekEndsInView(page)
   const key = weeks.join()
-  if (key !== page.SPIFFWEEKS) {
+  // Whoever turns to another week before the stores have come finds its marks with them.
+  if (stores.length && key !== page.SPIFFWEEKS) {
     page.SPIFFWEEKS = key
     reading = read(stores, weeks, key)
   }
