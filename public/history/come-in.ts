@@ -2,7 +2,7 @@
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
 import { rnParam, type Profile } from '../session/index.ts'
-import { assign, html, type Markup } from '../theme/index.ts'
+import { $, assign, html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
 import { chooseStores, loadGroups } from './groups/groups.ts'
@@ -35,6 +35,7 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
     onceAnswered(me, () => comeIn(me, session))
     return say(`Could not read the history: ${error}`)
   }
+  $<HTMLButtonElement>('groupsOpen').disabled = false
   await openReport(me, isElsewhere)
   if (!page.SOLD.isRead) void loadSales(session.user.id)
 }

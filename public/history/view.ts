@@ -77,7 +77,7 @@ export function drawView({ role, dealer_id }: Partial<Profile>): void {
   $('titleSub').textContent = subs[page.VIEW]
   $('cproCard').hidden = $('shopCard').hidden = !isAlone || !page.STORE
   $('tools').hidden = !isOfStore(role)
-  $('groupsOpen').hidden = page.VIEW !== 'report'
+  assign($<HTMLButtonElement>('groupsOpen'), { hidden: page.VIEW !== 'report', disabled: true })
   if (page.VIEW === 'rep') document.title = `Revenue reporting — ${storeName()}`
   $('storePick').hidden = !isOfStore(role) || page.STORES.length < 2
   const option = (value: string, label: string) =>

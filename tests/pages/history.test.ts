@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
-import { pathOf, refusing } from './line.ts'
+import { late, pathOf, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -99,7 +99,10 @@ test('what dealers bought stands without what they sold, which comes last', asyn
 
 test('dealers are put into a group by hand, which a reload keeps; one that somebody else deleted loses no ticks', async () => {
   await bought([1, 5], ['2026-01', '2026-01'], '100', undefined, "case when n > 2 then 'Toyota' end")
+  const { land } = late(site.line, 'rn_history_bundle')
   const page = await open('history.html', { who: admin, ...today })
+  await page.locator('#groupsOpen:disabled').waitFor()
+  land()
   await page.locator('#groupsOpen').click()
   await page.getByLabel('Find').fill('toyota')
   await page.getByRole('button', { name: 'Tick all shown', exact: true }).click()
