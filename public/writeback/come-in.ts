@@ -36,6 +36,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   $('terrBox').hidden = page.TERRS.length < 2
   leadBack()
   boxOf('from').value ||= firstDay(rnToday())
+  $<HTMLFieldSetElement>('choices').disabled = false
   await showFolder()
 }
 

@@ -85,6 +85,7 @@ test('what people have moved is found, and what nobody can read changes nothing'
     })
   }
   const page = await open(`writeback.html?t=${territory.id}`, { who: admin, now: '2026-10-09T16:00' })
+  await page.locator('#drop:enabled').waitFor()
   await page.locator('#from').fill('2026-01-01')
   await page.locator('#files').setInputFiles({ name: fileName, mimeType: '', buffer: book() })
   await page.getByText('Done. Download the updated cards').waitFor()

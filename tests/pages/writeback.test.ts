@@ -6,6 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { settles } from './kit.ts'
+import { late } from './line.ts'
 import { frame, words } from './frame.ts'
 import { runsheetBook, runsheetTabs } from './runsheet-book.ts'
 import { workbook } from './workbook.ts'
@@ -50,7 +51,10 @@ async function downloaded(page: Page): Promise<Buffer> {
 }
 
 test('a card comes back with the call on it, and needs nothing the next time', async () => {
+  const { land } = late(site.line, '/territories')
   const page = await open('writeback.html', { who: rep, now })
+  expect(await page.locator('#drop').isDisabled()).toBe(true)
+  land()
   await settles(() => page.locator('#from').inputValue()).toBe('2026-08-01')
   expect(await page.locator('#terr').isVisible()).toBe(false)
   await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
