@@ -6,7 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { late, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
 /** The latest one: what was delivered a year ago is on the page no more. */
@@ -366,11 +366,13 @@ test('what is short is said before somebody signs, and the printed copy needs th
   // They take one more after all.
   await page.locator('#dropShort').click()
   await page.locator('#rnShort .mini').fill('5')
+  const { land } = late(site.line, 'rn_deliveries_gone')
   await page.locator('#rnShort [name=record]').click()
   await settles(back).toEqual([{ qty: 5, qty_back: 1 }])
   expect(await words(page, '#dropSheet .lines tbody')).toContain('asked 6')
   await page.locator('#dropSign').click()
   await page.locator('#signBy').fill('  ')
+  land()
   await page.locator('#signPaper').click()
   expect(await words(page, '#signMsg')).toBe(
     'Who signed it? The paper is the evidence — this records who held the pen.',

@@ -71,8 +71,11 @@ async function reread(id: string): Promise<void> {
   if (isShowing('drop')) backToQueue()
 }
 
-/** Called after an act on a delivery: reads it again, and the list. */
-export const again = (id: string) => Promise.all([reread(id), page.CAN.deliver && loadRound()])
+/** Called after an act on a delivery: reads it again, and the list. The next act doesn't wait for the list. */
+export function again(id: string): Promise<void> {
+  if (page.CAN.deliver) void loadRound()
+  return reread(id)
+}
 
 /** Notes what was saved on a delivery, so that it shows even if the delivery can't be read again now. */
 export async function known(id: string, now: Partial<Delivery>): Promise<void> {
