@@ -21,6 +21,7 @@ const loadCan = newest(
     const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
     page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
     $('pullCard').hidden = !(pull || verify || isAdmin)
+    $('roundCard').hidden = !page.CAN.deliver
     $('whOrderCard').hidden = !order
     // A driver sees only the deliveries, so their card doesn't fold.
     if (!$('pullCard').hidden) rnMakeCollapsible('roundCard')

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, refusing } from './line.ts'
+import { gate, late, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -52,6 +52,14 @@ test.each([
   await aWarehouse(site.backend, distributor_id)
   await enter(await worker(role, ...capabilities))
   await settles(cards).toBe(seen)
+})
+
+test('the deliveries have their place before they come', async () => {
+  const { land } = late(site.line, 'rn_deliveries_gone')
+  await enter(await worker('distributor_admin'))
+  expect(await cards()).toBe('pullCard roundCard')
+  land()
+  await settles(() => words('#roundSub')).toMatch(/^Nothing waiting\./)
 })
 
 test('a building without a name of its own is not offered', async () => {

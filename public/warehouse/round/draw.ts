@@ -44,7 +44,6 @@ function standfirst(waiting: Delivery[]): string {
 
 function drawRound(): void {
   const { ROUND, ROUND_UNREAD, MONEY } = page
-  $('roundCard').hidden = !page.CAN.deliver
   // As a message it also shows while the card is shut.
   if (ROUND_UNREAD) return tell('roundSub', `Could not read the round: ${ROUND_UNREAD}`)
   const waiting = ROUND.filter(({ status }) => status === 'ordered')
