@@ -6,6 +6,7 @@ import type { Login } from '../backend/kit.ts'
 import { frame, type Device } from './frame.ts'
 import { aRound, type Round } from './held.ts'
 import { barePage, copied, fillStorage, givePassword, inPage, quiet, settles, type Tools } from './kit.ts'
+import { late } from './line.ts'
 
 const { site, device } = frame()
 let round: Round
@@ -143,8 +144,12 @@ describe('whoever signs in', () => {
     const second = await another(page)
     for (const tab of [page, second]) await settles(() => cardSays(tab)).toBe('')
     expect(await second.evaluate(() => document.activeElement!.id)).toBe('email')
+    // The other one begins while this one still reads who they are.
+    const { land } = late(site.line, 'profiles')
     await signIn(second, round.rep)
-    for (const tab of [page, second]) await settles(() => shows(tab)).toBe('Rae: Alder Ford, Birch Auto')
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    land()
+    await settles(() => shows(second)).toBe('Rae: Alder Ford, Birch Auto')
     expect([await cardSays(page), await loads(page), await loads(second)]).toEqual([false, 2, 1])
   })
 

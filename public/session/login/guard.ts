@@ -143,7 +143,7 @@ function keepProfile(profile: Profile): boolean {
   return now === null || now === JSON.stringify(profile)
 }
 
-/** Somebody is signing in on this very page, which knows how to go on. */
+/** Somebody signs in on this very page, or has: it knows how to go on, however long it still reads who they are. */
 let signingIn = false
 
 export async function rnSignIn(
@@ -155,9 +155,8 @@ export async function rnSignIn(
   rebuild: () => void,
 ): Promise<{ message: string } | null> {
   signingIn = true
-  const { data, error } = await client.auth.signInWithPassword({ email, password }).finally(() => {
-    signingIn = false
-  })
+  const { data, error } = await client.auth.signInWithPassword({ email, password })
+  signingIn = !error
   if (error) return error.status === 0 ? { message: noSignal } : error
   rnKeepStorage()
   if (wasUserId && wasUserId === data.user.id) carryOn()
