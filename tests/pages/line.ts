@@ -10,6 +10,7 @@ import {
 } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { setTimeout } from 'node:timers/promises'
 
 export interface Call {
   method: string
@@ -40,6 +41,9 @@ export interface Line {
   close(): Promise<void>
 }
 
+/** By how many milliseconds answers come late at most: each by another while, and so in another order. */
+const jitter = Number(process.env.JITTER ?? 0)
+
 export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> {
   let there = new URL(target).port
   // Servers drop a quiet connection after five seconds; a call that is just then on its way would be lost.
@@ -69,6 +73,7 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
         isGone: () => request.socket.destroyed,
       }
       const reply = await (way ? way(call, () => pass(call)) : pass(call))
+      if (jitter) await setTimeout(Math.random() * jitter)
       if (!reply) return void request.socket.destroy()
       response.writeHead(reply.status, reply.headers).end(reply.body)
     } catch {
