@@ -233,7 +233,7 @@ describe('a card that is dropped', () => {
     await drag(page, callOn(page, '09-28'), day(page, '09-29'))
     await settles(() => onDay(page, '09-29')).toBe('Alpha one-off')
     site.line.by()
-    await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
+    await quiet(page)
 
     await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-01' where id = $1`, [id])
     await drag(page, callOn(page, '09-29'), day(page, '09-30'))
