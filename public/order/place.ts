@@ -53,6 +53,7 @@ async function isSettled(): Promise<boolean> {
   if (unread) tell('orderMsg', `Not placed: ${unread.message}`)
   if (unread || !lines.data.length) return !!unread
   unheard.heard(act())
+  page.WAITING?.push(id)
   const stands = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
   const shown = toBuy().map(({ part_no, qty }) => ({ part_no, qty }))
   const specials = riding.data!.map(special => special.id)

@@ -237,7 +237,8 @@ test.each([
   goneWithPlacing(lands)
   await press()
   await says(unanswered)
-  site.line.by()
+  // The page can't read which orders are waiting. It knows those that it has placed itself.
+  site.line.by(refusing('rn_stock_docs'))
   await page.locator('#orderPlace').click()
   if (!lands) await page.locator('#rnConfYes').click()
   await says(/^Placed — 1 line, 24 units, 1 special order riding on it/)
