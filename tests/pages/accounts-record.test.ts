@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, holding, losing, refusing } from './line.ts'
+import { gate, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
 let territory: Row
@@ -198,13 +198,20 @@ describe('a save', () => {
   test('keeps what is typed while it runs, as unsaved', async () => {
     const page = await open()
     await type(page, { phone: '555 0111' })
-    const writes = gate()
-    site.line.by(holding(writes))
+    const [sent, passes] = [gate(), gate()]
+    site.line.by(async (call, pass) => {
+      if (!writes(call, 'rn_account_settings')) return pass()
+      sent.open()
+      await passes.opened
+      return pass()
+    })
     await page.locator('#cardSettings .saveDetail').click()
-    await settles(() => said(page)).toBe('Saving…')
+    // What is typed before that is saved, too.
+    await sent.opened
+    expect(await said(page)).toBe('Saving…')
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
     await page.locator('#f_phone').fill('555 0112')
-    writes.open()
+    passes.open()
     await settles(() => said(page)).toBe('Unsaved changes')
     expect(await settings('phone')).toEqual(['555 0111'])
     expect(await page.locator('#f_people [data-column=name]').first().inputValue()).toBe('Dana')
