@@ -139,7 +139,7 @@ test('whoever comes in without signal finds their cards as soon as there is some
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await settles(cards).toBe('roundCard')
   expect(await words('#canMsg')).toBe('')
-  expect(await words('#roundSub')).toMatch(/^Nothing waiting\./)
+  await settles(() => words('#roundSub')).toMatch(/^Nothing waiting\./)
 })
 
 test('a reading that left without signal is made again, though it fails after the signal has come back', async () => {
