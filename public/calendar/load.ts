@@ -2,7 +2,7 @@
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
-import { assign } from '../theme/index.ts'
+import { $, assign } from '../theme/index.ts'
 import { yearAround } from './kept.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
@@ -94,7 +94,9 @@ export const loadAll = newest(read, async ({ accounts, plan, last, retired, unre
     page.SETTINGS_UNREAD = noSettings
   }
   isWhole ||= !unread
+  $<HTMLButtonElement>('shiftBtn').disabled = false
   assign(page, {
+    KNOWN: true,
     UNREAD: unread,
     RETIRED: new Map(retired.data.map(({ id, name }) => [id, name])),
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),

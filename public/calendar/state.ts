@@ -24,6 +24,8 @@ export const page = {
   /** The territories that this login looks after. */
   MYTERRS: [] as Territory[],
 
+  /** The stores and their calls have been read. Before that, an empty page doesn't mean that there are none. */
+  KNOWN: false,
   /** The territory's stores, by name. Retired ones are off the route. */
   ACCTS: [] as Account[],
   /** The names of retired stores that still have calls on the calendar, by id. */

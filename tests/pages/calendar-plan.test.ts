@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest'
 import { aCall, aStore, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { copied, quiet, settles, tablet } from './kit.ts'
-import { losing, refusing } from './line.ts'
+import { late, losing, refusing } from './line.ts'
 import { onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
@@ -371,12 +371,19 @@ describe('a frequency', () => {
   test('the pool keeps to what is typed in its filter while the plan is drawn anew, and no key reaches what that leaves out', async () => {
     await repeating('Alpha', 12, '2026-09-28')
     await aStore(site.backend, here.territory, { name: 'Beta' })
+    const { land } = late(site.line, 'rn_planned_calls')
     const page = await calendar()
     const names = () => words(page, '#poolList .name:visible')
-    // Perhaps before the stores are there.
+    // Before the stores are there.
     await page.locator('#pq').fill(' BET')
-    await settles(names).toBe('Beta')
     await page.locator('#nextWk').click()
+    expect([await page.locator('#poolList').innerText(), await page.locator('#shiftBtn').isDisabled()]).toEqual([
+      '',
+      true,
+    ])
+    land()
+    await settles(names).toBe('Beta')
+    await page.locator('#thisWk').click()
     await inPool(page, 'Beta').locator('.hider').click()
     await settles(() => words(page, '#poolList')).toBe('Nothing here.')
     await page.locator('#poolSort').focus()

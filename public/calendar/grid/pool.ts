@@ -25,7 +25,7 @@ export function drawPool(today: string): void {
   for (const card of $('poolList').querySelectorAll<HTMLElement>('[hidden]')) card.hidden = false
   redraw(
     $('poolList'),
-    html`${poolMembers(page).map(account => poolCard(account, next.get(account.id), today))}<p class="empty">Nothing here.</p>`,
+    html`${poolMembers(page).map(account => poolCard(account, next.get(account.id), today))}${page.KNOWN && html`<p class="empty">Nothing here.</p>`}`,
   )
   filterPool()
   $('toggleHidden').textContent = page.SHOW_HIDDEN ? 'Back to the pool' : 'Show hidden'
