@@ -24,7 +24,7 @@ import {
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadAll, readPlan } from './load.ts'
-import { loadOrg, readOrg } from './org/load.ts'
+import { beginOrg, loadOrg } from './org/load.ts'
 import { page } from './state.ts'
 
 /** Offers people who look after several territories a way to switch between them. */
@@ -43,7 +43,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
   page.ORG = !wanted && isAbove
   if (wanted) readPlan.begin(wanted)
-  if (page.ORG) readOrg.begin()
+  if (page.ORG) beginOrg()
   const [{ data: territories, error }, isBarred] = await Promise.all([
     readTerritories(),
     wanted ? isOthers(wanted, me) : false,

@@ -116,7 +116,11 @@ test('a notice for two territories shows there, and its poster alone changes it'
   }
   expect([await seen(`?t=${here.territory.id}`), await seen(`?t=${elsewhere.id}`)]).toEqual(['Sales meeting', ''])
 
+  const { land } = late(site.line, 'role_assignments')
   const others = await calendar(manager)
+  await others.locator('#noticeBtn:disabled').waitFor()
+  expect(await others.locator('#pool').isVisible()).toBe(false)
+  land()
   await others.locator('.evt').click()
   expect(await others.locator('.modal.on, .day.selected').count()).toBe(0)
   // A manager posts for the territories that are overseen, and changes that.

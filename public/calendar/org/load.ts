@@ -8,7 +8,7 @@ import { page, render } from '../state.ts'
 import { canNotice } from './days.ts'
 import { loadEvents } from './notices.ts'
 
-export const readOrg = early(() =>
+const readOrg = early(() =>
   Promise.all([
     rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
     readCoverage(),
@@ -34,11 +34,18 @@ const load = newest(
   },
 )
 
-export async function loadOrg(territories: Territory[]): Promise<void> {
-  page.ORG_TERRS = territories
+/** Begins to read, and takes what only a territory's calendar has off the page. */
+export function beginOrg(): void {
+  readOrg.begin()
   draw($('crumb'), html`<a href="app.html">Home</a> › Calendar`)
   $('title').textContent = 'Calendar — every territory'
   document.body.classList.add('org')
   $('noticeBtn').hidden = !canNotice()
+}
+
+export async function loadOrg(territories: Territory[]): Promise<void> {
+  page.ORG_TERRS = territories
   await load()
+  // Before that, nobody knows whose calendars the notice can be for.
+  $<HTMLButtonElement>('noticeBtn').disabled = false
 }
