@@ -132,6 +132,7 @@ export const load = newest(read, async (found, week) => {
   assign(page, found, { WEEK: week })
   $('sheet').ariaBusy = 'false'
   $('sheet').inert = false
+  $<HTMLButtonElement>('print').disabled = false
   draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? scopeWords(page)}`)
   tell('unread', unreadWords(page.UNREAD))
   await changed(page.ORG ? 'org' : 'sheet')

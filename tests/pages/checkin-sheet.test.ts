@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { settles, sheetsOf, tablet } from './kit.ts'
-import { gate, holding, losing, refusing, writes } from './line.ts'
+import { gate, holding, late, losing, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -790,7 +790,10 @@ describe('printing', () => {
   test('all invoices go to a tab of their own, as the sheet lists them', async () => {
     const second = await sold(birch, 50)
     const first = await sold(alder, 800)
-    page = await enter()
+    const { land } = late(site.line, 'rn_week_checkins')
+    page = await open(`checkin.html?t=${north.id}`, { who: rep, now: '2026-09-30T09:00' })
+    await page.locator('#print:disabled').waitFor()
+    land()
     await page.locator('#print').click()
     const opening = page.context().waitForEvent('page')
     await page.locator('#printMenu').getByText('All invoices (2)').click()
