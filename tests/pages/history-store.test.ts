@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles, sheetsOf, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { late, refusing } from './line.ts'
 
 const { site, open } = frame()
 const today = { now: '2025-10-15T09:00' }
@@ -53,8 +53,12 @@ test('what sold and what it made, by call and by month, against the repair order
   await site.backend.sql('update rn_account_products set retail_price = 30 where account_id = $1', [store.id])
   await counted('2025-08-25', 21)
   await counted('2025-09-08', 9)
+  const { land } = late(site.line, 'rn_my_account_spans')
   const page = await open('history.html', { who: manager, ...today })
+  await page.locator('#rrPrint:disabled').waitFor()
+  land()
   await settles(() => words(page, '#rrTiles')).toContain('Services sold 24 off your shelf')
+  expect(await page.locator('#rrPrint').isEnabled()).toBe(true)
   const tiles = await words(page, '#rrTiles')
   expect(tiles).toContain('Revenue $1,920 at your own prices Bought from V&O $444 $72 of it came back')
   expect(tiles).toContain('Gross $936')

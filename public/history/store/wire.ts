@@ -33,6 +33,7 @@ function lockAway(card: string, message: string): void {
 }
 
 function drawProgram(): void {
+  $<HTMLButtonElement>('rrPrint').disabled = !store.SPANS
   if (!store.SPANS) return
   press('rrSeg', store.by)
   $('rrReport').hidden = !!store.part
