@@ -919,7 +919,14 @@ test('what is being signed is left alone by other tabs; sent by hand all the sam
   await other.evaluate(() => dispatchEvent(new Event('online')))
   await other.clock.runFor(3000)
   expect(await heldHere(other)).toEqual(['invoice', 'visit-save'])
-  await other.locator('#heldList li', { hasText: 'document' }).locator('[data-send]').click()
+  const sendPaper = async (answer: string) => {
+    await other.locator('#heldList li', { hasText: 'document' }).locator('[data-send]').click()
+    await settles(() => wordsOn(other, '#rnConfirmText')).toMatch(/^Main St\. Motors is in use in another tab\./)
+    await other.locator(answer).click()
+  }
+  await sendPaper('#rnConfNo')
+  expect(await heldHere(other)).toEqual(['invoice', 'visit-save'])
+  await sendPaper('#rnConfYes')
   await settles(() => heldHere(other)).toEqual([])
   expect(await signedAndPaid()).toEqual([{ status: 'draft', received_by: null, qty: 2, paid: [] }])
   await line.cut()

@@ -257,6 +257,17 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     isSending = false
     renderHeld(ids.length > 0)
   }
+  /** Sends one job. While another tab is at work on its store the rep is asked first, because a customer may be signing there. */
+  async function sendOne(button: HTMLButtonElement, id: string): Promise<void> {
+    const job = HELD.find(one => one.id === id)
+    const goes =
+      !job ||
+      !(await rnIsWorkedOn(job)) ||
+      (await rnConfirm(
+        `Send it all the same?\n\n${job.label.account} is in use in another tab. What is typed or signed there is sent later.`,
+      ))
+    if (goes) await send(button, [id])
+  }
   async function sendAll(): Promise<void> {
     const ids: string[] = []
     let left = ''
@@ -278,7 +289,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   })
   $('heldList').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button')
-    if (button?.dataset.send) return void send(button, [button.dataset.send])
+    if (button?.dataset.send) return void sendOne(button, button.dataset.send)
     const { forget } = button?.dataset ?? {}
     if (forget)
       return void rnConfirm('Discard what was typed here?\n\nIt was never saved, so this cannot be undone.').then(
