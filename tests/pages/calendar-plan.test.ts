@@ -468,6 +468,33 @@ describe('days that are cleared', () => {
     expect(await plan()).toEqual(['09-29', '09-30'])
   })
 
+  test('leave out a call that has gone; only without signal is that the reason', async () => {
+    const [alpha, birch] = [
+      await aStore(site.backend, here.territory, { name: 'Alpha' }),
+      await aStore(site.backend, here.territory, { name: 'Birch' }),
+    ]
+    for (const store of [alpha, birch]) await planned(store, '2026-10-01', { pinned: true })
+    site.line.by(refusing('rn_last_visit'))
+    const page = await calendar()
+    await settles(() => callOn(page, '10-01').count()).toBe(2)
+    await pick(page, '10-01')
+    await drag(page, day(page, '10-01'), day(page, '10-02'))
+    await settles(() => asked(page)).toMatch(/^2 calls from 1 day/)
+    await site.backend.sql('delete from rn_planned_calls where account_id = $1', [alpha.id])
+    site.line.by()
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    await settles(() => callOn(page, '10-01').count()).toBe(1)
+    await answer(page, keep)
+    await settles(() => message(page)).toBe('1 call moved · 1 could not move · undo (this session only)')
+
+    await pick(page, '10-02')
+    await drag(page, day(page, '10-02'), day(page, '10-01'))
+    await settles(() => asked(page)).toMatch(/^1 call from 1 day/)
+    await site.line.cut()
+    await answer(page, keep)
+    await settles(() => message(page)).toMatch(/^0 calls moved · 1 could not move — Birch → 10\/1: No signal /)
+  })
+
   test('can take whole schedules along: what was placed by hand goes too, and begins the series', async () => {
     const alpha = await repeats('Alpha', '2026-10-01')
     const birch = await repeating('Birch', 4, '2026-09-28')

@@ -15,7 +15,7 @@ import type { Move, Shift } from './plan.ts'
 /** The moves that the "undo" link takes back, while it is on the screen. */
 let UNDO: Move[] = []
 
-/** True when the call was moved, or else the reason. Null when no answer came: the plan will tell. */
+/** True when the call was moved, or else why not: '' when it is no longer on the plan. Null when no answer came: the plan will tell. */
 type Outcome = true | string | null
 
 /**
@@ -53,7 +53,7 @@ async function settled(
   await shiftMode(false)
   await loadAll()
   return outcomes.map((outcome, i) =>
-    outcome && outcome !== changed ? outcome : (!page.UNREAD && shows(moves[i]!)) || outcome || NO_SIGNAL,
+    outcome === null || outcome === changed ? (!page.UNREAD && shows(moves[i]!)) || outcome || NO_SIGNAL : outcome,
   )
 }
 
