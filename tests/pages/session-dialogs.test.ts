@@ -766,6 +766,24 @@ describe('an e-mail', () => {
     await answerOf(page)
   })
 
+  test('that could not be copied is not closed by Escape unasked; one that was copied is', async () => {
+    const page = await open(rep)
+    await ask(page, withPdf)
+    await page.fill('[name=text]', 'Call me first.')
+    await page.evaluate(() => Object.assign(navigator.clipboard, { writeText: () => Promise.reject(new Error('no')) }))
+    await press(page, 'copy')
+    await said(page, 'Could not copy — select the text and copy it.')
+    expect(await page.locator('[name=cancel]').innerText()).toBe('Done')
+    await page.keyboard.press('Escape')
+    await page.locator('#rnConfNo').click()
+    expect(await page.locator('[name=text]').inputValue()).toBe('Call me first.')
+    await page.evaluate(() => Object.assign(navigator.clipboard, { writeText: () => Promise.resolve() }))
+    await press(page, 'copy')
+    await said(page, 'Copied.')
+    await page.keyboard.press('Escape')
+    await answerOf(page)
+  })
+
   test('goes from a tablet through the shell or the share sheet, and not at all without its PDF', async () => {
     const page = await open(rep, '', tablet)
     await page.evaluate(() => {

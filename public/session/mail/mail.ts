@@ -89,7 +89,7 @@ export function rnMailDialog({
   overlay.classList.add('noprint')
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
 
-  /** Says what became of the message, and counts it as saved: it was copied or handed over, or the person copies it by hand. */
+  /** Says what became of the message, and counts it as saved, because it was copied or handed over. */
   const handed = (words: Markup | string) => {
     say(words)
     markClean('rnMail')
@@ -119,7 +119,9 @@ export function rnMailDialog({
       await navigator.clipboard.writeText(`${mail.to && `To: ${mail.to}\n`}Subject: ${mail.subject}\n\n${mail.text}`)
       handed('Copied.')
     } catch {
-      handed('Could not copy — select the text and copy it.')
+      // The text is nowhere else yet, so Escape still asks about it.
+      say('Could not copy — select the text and copy it.')
+      cancel.textContent = 'Done'
     }
   }
 
