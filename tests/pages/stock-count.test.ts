@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, holding, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
@@ -276,6 +276,45 @@ test('a stock level that was on its way while the list was drawn anew stands in 
   writes.open()
   await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
   await settles(() => level.inputValue()).toBe('12')
+})
+
+test('what arrives while a stock level is typed shows once the boxes are left, and leaves what was typed', async () => {
+  const inStock = async (part_no: string, qty: number) =>
+    aRow(site.backend, 'rn_stock_moves', {
+      distributor_id: van.distributor_id,
+      location_id: van.id,
+      part_no,
+      qty,
+      reason: 'sale',
+    })
+  site.line.by(refusing('rn_van_par'))
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  const level = (part: string) => page.locator(`#handRows [data-part=${part}] [data-level]`)
+  const onBoard = () => page.locator('#handRows tr td:nth-child(4)').allTextContents()
+  await level('A').pressSequentially('12')
+  await inStock('A', -2)
+  await inStock('B', 3)
+  const { distributor_id, id: location_id } = van
+  await aRow(site.backend, 'rn_van_par', { distributor_id, location_id, part_no: 'D', par: 7 })
+  await inStock('D', 4)
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await quiet(page)
+  await level('A').press('Enter')
+  await level('B').pressSequentially('6')
+  expect([await level('A').inputValue(), await level('B').inputValue(), await onBoard()]).toEqual([
+    '12',
+    '6',
+    ['5', '-3'],
+  ])
+  const held = gate()
+  site.line.by(holding(held))
+  await page.locator('#handQ').click()
+  await settles(onBoard).toEqual(['3', '4'])
+  expect([await level('A').inputValue(), await level('D').inputValue()]).toEqual(['12', '7'])
+  held.open()
+  await settles(() => words('#handSub')).toMatch(/Stock level for B is 6\.$/)
 })
 
 test.each([

@@ -1,11 +1,11 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
 import { isHeard, saveRows, standsNow, TYPE_AGAIN, UNHEARD, type Telling } from '../../data/index.ts'
-import { client, grid, numberIn, pressed, refusal } from '../../page/index.ts'
+import { afterPress, client, grid, numberIn, pressed, refusal } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
-import { renderHand } from './list.ts'
+import { catchUp, renderHand, SAVING } from './list.ts'
 import { readHand, readHandLater } from './read.ts'
 
 /** Shows a message after the line that explains the list. */
@@ -63,8 +63,12 @@ function typed(box: HTMLInputElement): void {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
   if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
+    const text = box.value
+    SAVING.set(keyOf(part), text)
     const save = async () => {
       const isOthers = await write(part, par)
+      // If the box was typed in again, that level is saved next.
+      if (SAVING.get(keyOf(part)) === text) SAVING.delete(keyOf(part))
       if (isOthers || !box.isConnected) showLevel(box, part)
     }
     const before = writing.get(part)
@@ -106,6 +110,11 @@ async function setAll(): Promise<void> {
 }
 
 export function wireLevels(): void {
-  grid($('handRows'), { left: typed })
+  const rows = $('handRows')
+  grid(rows, { left: typed })
+  // Comes after `typed`, so that the list shows what was typed. Somebody who goes on to the next box is still typing.
+  rows.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
+  })
   $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
 }

@@ -1,5 +1,5 @@
 // The list of what is on board.
-import { boxOf, tellSum } from '../../page/index.ts'
+import { boxOf, drawRows, tellSum } from '../../page/index.ts'
 import { rnIsoOf, rnKeypad, sum } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
@@ -7,14 +7,18 @@ import { billOf, containsOf, keyOf, nameOf } from '../parts.ts'
 import { canWrite, page, whenChanged, type OnHand } from '../state.ts'
 import { handMatches, searchAnswer } from './search.ts'
 
+/** Stock levels that are being saved, as they were typed, by part. Until then the list shows them in place of those on file. */
+export const SAVING = new Map<string, string>()
+
 function row({ part_no, on_hand, last_moved }: OnHand): Markup {
-  const [bill, contains, level] = [billOf(part_no), containsOf(part_no), page.PAR.get(keyOf(part_no))?.par]
-  return html`<tr data-part="${part_no}">
-    <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains" title="${contains}">${contains}</td>
+  const [bill, contains, key] = [billOf(part_no), containsOf(part_no), keyOf(part_no)]
+  const level = SAVING.get(key) ?? tidy(page.PAR.get(key)?.par)
+  return html`<tr data-id="${part_no}" data-part="${part_no}">
+    <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains"><span title="${contains}">${contains}</span></td>
     <td class="n${on_hand < 0 && ' bad'}">${tidy(on_hand)}</td><td class="moved muted">${last_moved && rnIsoOf(new Date(last_moved))}</td>
     ${
       !page.WH &&
-      html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${tidy(level)}"
+      html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${level}"
       placeholder="none" title="Stock level for ${bill}: what a full van carries. Blank means none." aria-label="Stock level for ${bill}"></td>`
     }</tr>`
 }
@@ -37,7 +41,11 @@ export function drawHeading(): void {
   )
 }
 
+/** Whether the stock has changed while the list was not redrawn, because somebody was typing in it. */
+let isBehind = false
+
 export function renderHand(): void {
+  isBehind = false
   const query = boxOf('handQ').value
   const [found, moved] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
   const rows = found ?? (page.HAND_ALL ? page.HAND : moved)
@@ -66,7 +74,7 @@ export function renderHand(): void {
         : html`Nothing has moved in this inventory yet. Before the first sale, press <b>Load</b>, or ask a distributor admin to open a count under Home › Inventory.`,
   )
   $('handTable').hidden = !rows.length
-  draw($('handRows'), html`${rows.map(row)}`)
+  drawRows($('handRows'), html`${rows.map(row)}`)
   rnKeypad.claim($('handRows'))
   tellSum('hParts', moved.length, 'part carried', 'parts carried')
   tellSum('hUnits', sum(page.HAND.map(({ on_hand }) => on_hand)), 'unit')
@@ -77,9 +85,15 @@ export function renderHand(): void {
 /** Whether somebody is typing a stock level. Then the list is not redrawn, because that would lose the figure. */
 const isTyping = () => !!document.activeElement?.matches('#handRows input')
 
+/** Redraws the list once nobody types in it any more, if the stock has changed meanwhile. */
+export function catchUp(): void {
+  if (isBehind && !isTyping()) renderHand()
+}
+
 export function wireHand(): void {
   whenChanged(['hand'], () => {
-    if (!isTyping()) renderHand()
+    isBehind = true
+    catchUp()
   })
   $('handQ').addEventListener('input', renderHand)
   $('handQ').addEventListener('keydown', event => {
