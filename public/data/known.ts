@@ -286,6 +286,7 @@ export async function amendRow<Name extends keyof Tables>(
   const reading = () => rows().select(columns).match(row.key) as unknown as PromiseLike<Saved<Name>>
   if (!sent?.row.changes) return reading()
   const { changes, seen } = sent.row
+  // oxlint-disable-next-line fieldhand/one-way -- this is the one way itself
   let write = rows()
     .update(changes as Partial<Insert<'accounts'>>)
     .match(row.key)

@@ -241,6 +241,7 @@ async function finish(
 ): Promise<VisitSent> {
   // A stray call is deleted only if nobody has changed it: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
+    // oxlint-disable-next-line fieldhand/one-way -- a call that an earlier request left behind
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, rows, merged, shelf }
   if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })

@@ -25,6 +25,7 @@ async function purge(papers: Paper[]): Promise<string | null> {
 async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const rows = () => client.from(KINDS[kind].table as 'rn_payments')
   for (const some of lots(ids)) {
+    // oxlint-disable-next-line fieldhand/one-way -- deletes test data after a question
     const answer = await rows().delete().in(column, some).select('id')
     const why = await removal(answer, Infinity, () => rows().select('id').in(column, some).limit(1))
     if (why !== null) return why

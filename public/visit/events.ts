@@ -55,6 +55,7 @@ async function readClashes(id: string, account: string): Promise<void> {
   const isTold = toldOf(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
+  // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
   if (isTold) await client.from('rn_visits').update({ unread: null }).eq('id', id).select('id')
 }
 
@@ -73,6 +74,7 @@ function pickClick(event: Event): void {
   else if (doc) {
     rnFixedPaper.seen(doc)
     const isNews = NEWS.some(({ id }) => id === doc)
+    // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
     // Without an answer the document opens after a moment all the same.
     void inTime(Promise.resolve(read)).then(() => goToDoc(doc, '', account))

@@ -92,6 +92,7 @@ export async function writePartAliases(): Promise<string[]> {
   for (const entry of bulk.UNKNOWN.values()) {
     const product = entry.alias && unknownTarget(entry, resolveProduct)
     if (!product || (aliasOwner(entry.spelling, page.PRODUCTS) ?? product).id !== product.id) continue
+    // oxlint-disable-next-line fieldhand/one-way -- a short name that was ticked in the review
     const { data } = await client
       .from('rn_products')
       .update({ part_short: entry.spelling })

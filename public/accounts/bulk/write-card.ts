@@ -126,6 +126,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   if (stored) page.SETTINGS.set(account, stored)
   const { settings, kept } = settingsToWrite(row, account, stored)
   const why = refusal(
+    // oxlint-disable-next-line fieldhand/one-way -- an import: the review has shown what it replaces
     await client
       .from('rn_account_settings')
       .upsert({ ...settings, ...ours(), account_id: account }, { onConflict: 'account_id' })

@@ -33,6 +33,7 @@ async function write(account_type_id: string, accounts: Account[]): Promise<numb
   const updated_at = new Date().toISOString()
   let filled = 0
   for (const some of lots(accounts.filter(({ id }) => settingsOf(id)))) {
+    // oxlint-disable-next-line fieldhand/one-way -- fills in blank types only
     const { data, error } = await table()
       .update({ account_type_id, updated_at })
       .in(

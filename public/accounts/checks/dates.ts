@@ -80,6 +80,7 @@ async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promi
   if (!(await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`))) return
 
   const table = () => client.from('rn_visits')
+  // oxlint-disable-next-line fieldhand/one-way -- deletes a whole call after a question
   const answer = await table().delete().eq('id', id).select('id')
   const why = await removal(answer, 1, () => table().select('id').eq('id', id))
   if (why !== null) return say(`Not deleted: ${answer.error ? why : 'the visit could not be deleted from this login.'}`)

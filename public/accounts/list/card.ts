@@ -110,6 +110,7 @@ function sortBy(key: Column): void {
 }
 
 async function clear(request: string): Promise<void> {
+  // oxlint-disable-next-line fieldhand/one-way -- a declined request that somebody has read
   await client.from('rn_account_requests').delete().eq('id', request)
   const { data } = await askRequests()
   if (data) page.REQS = data

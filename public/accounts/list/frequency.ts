@@ -45,6 +45,7 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
   const written = new Set<string>()
   for (const [weeks, those] of grouped(set, one => one.weeks)) {
     for (const some of lots(those.map(({ id }) => id))) {
+      // oxlint-disable-next-line fieldhand/one-way -- fills in blank frequencies only
       const { data, error } = await client
         .from('rn_account_settings')
         .update({ call_frequency_weeks: weeks, updated_at: new Date().toISOString() })

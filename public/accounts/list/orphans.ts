@@ -18,6 +18,7 @@ function renderOrphans(): void {
 async function move(button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = 'Moving…'
+  // oxlint-disable-next-line fieldhand/one-way -- gives a territory to an account without one
   const { data, error } = await client
     .from('accounts')
     .update({ territory_id: page.TERR!.id })

@@ -25,6 +25,7 @@ export async function createAccount(name: string, id: string = crypto.randomUUID
   const { error } = await client.from('accounts').insert({ id, name, ...ours() })
   if (error?.code !== alreadyThere) return error && error.message
   // The account exists: an earlier press was saved without an answer, perhaps under another name.
+  // oxlint-disable-next-line fieldhand/one-way -- the account that this form has just made
   return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
 }
 
@@ -63,6 +64,7 @@ export async function requestAccount(id: string, name: string): Promise<string |
 
   const table = () => client.from('rn_account_requests')
   // An earlier press was saved without an answer. Its request is replaced, because the form may have changed since.
+  // oxlint-disable-next-line fieldhand/one-way -- this form's own request, which is sent again below
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
   const { error, status } = await table().insert({
     id,

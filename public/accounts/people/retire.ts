@@ -29,6 +29,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
   const { retired_at } = change
   const person = 'id, retired_at, name'
+  // oxlint-disable-next-line fieldhand/one-way -- retires a person, or brings them back
   const answer = await landed(await table().update(change).eq('id', id).select(person), () => {
     const same = table().select(person).eq('id', id)
     return retired_at ? same.eq('retired_at', retired_at) : same.is('retired_at', null)

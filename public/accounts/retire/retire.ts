@@ -24,6 +24,7 @@ async function retire(account: Account, planned: number | null): Promise<void> {
   if (planned !== 0) {
     const calls = () => client.from('rn_planned_calls')
     // Planned calls that took place are history, and stay.
+    // oxlint-disable-next-line fieldhand/one-way -- a retired account gets no more calls
     const answer = await calls().delete().eq('account_id', account.id).neq('status', 'done').select('id')
     // An answer doesn't name more than 1000 rows, so look whether any are left.
     const why = await removal(answer, Infinity, () =>

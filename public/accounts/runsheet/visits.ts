@@ -146,11 +146,13 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
   ] as const) {
     for (const some of inRequests(calls.map(linesOf))) {
       const lines = client.from('rn_visit_lines')
+      // oxlint-disable-next-line fieldhand/one-way -- completes calls of an earlier import
       why ??= refusal(await lines.upsert(some, { onConflict: 'visit_id,part_no', ignoreDuplicates }), 0)
     }
   }
   // After a failure, the calls that were made here are deleted again. Others belong to another import.
   const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
+  // oxlint-disable-next-line fieldhand/one-way -- takes back what this import has just made
   for (const some of lots(own)) await client.from('rn_visits').delete().in('id', some)
   return why
 }

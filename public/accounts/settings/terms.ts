@@ -91,7 +91,8 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
     open?.new_terms === new_terms
       ? { data: [open], error: null }
       : open
-        ? await table().update({ new_terms }).eq('id', open.id).eq('status', 'requested').select()
+        ? // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
+          await table().update({ new_terms }).eq('id', open.id).eq('status', 'requested').select()
         : await table()
             .insert({
               distributor_id: account.distributor_id,
@@ -111,6 +112,7 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
 
 async function withdraw({ id }: { id: string }): Promise<Step> {
   const left = () => table().select('id').eq('id', id).eq('status', 'requested')
+  // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
   const failed = await removal(await table().delete().eq('id', id).select('id'), 1, left)
   if (failed !== null) return { failed }
   TERM_PENDING = null

@@ -192,6 +192,7 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
   const table = () => client.from('rn_spiff_changes')
   const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
   const correct = async (id: string) => {
+    // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
     const corrected = await table().update(shares).eq('id', id).eq('status', 'requested').select('id')
     if (corrected.data?.length === 0)
       return 'the one before it was decided meanwhile. Press Save again to ask for this one'
@@ -316,6 +317,7 @@ async function write(
     // The request counts as withdrawn even without an answer: the same figures, typed once more, make a new one.
     request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
+    // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
     const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () =>
       changes().select('id').eq('id', request.id),
     )

@@ -28,6 +28,7 @@ function drawTwice(): void {
 
 async function settle(call: Call): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
+  // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right
   const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
   const why = answer.status ? refusal(answer, ids.length) : whyFailed(answer)
   tell('twiceMsg', why ?? '')

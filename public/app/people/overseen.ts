@@ -44,6 +44,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const losing = group.logins.filter(({ home }) => home !== id)
   const loss = losing.length ? `${namesOf(losing)} will no longer see it.` : 'Nobody else sees it through the group.'
   if (!(await rnConfirm(`Take ${store.name} out of the group ${group.name}?\n\n${loss}`))) return null
+  // oxlint-disable-next-line fieldhand/one-way -- takes a store out of the group that was shown
   const out = client.from('accounts').update({ group_id: null }).eq('id', id).eq('group_id', group.id).select('id')
   const why = refusal(await working('mUser', () => out))
   if (why !== null) return said(why)

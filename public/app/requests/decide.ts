@@ -58,6 +58,7 @@ export async function decide(does: Act, kind: Kind, id: string, seen: string): P
   const change = changeFor(does)
   if (!change) return
   const [columns, done] = change
+  // oxlint-disable-next-line fieldhand/one-way -- decides a request as it was seen
   const answer = await tableOf(kind)
     .update({ ...columns, ...(stands as object | null), updated_at: seen })
     .eq('id', id)

@@ -32,6 +32,7 @@ async function createWarehouse(): Promise<void> {
   const name = typedIn('whName') || 'Warehouse'
   tell('whMsg', 'Creating…', 'busy')
   const { data, error } = await pressed('whCreate', null, () =>
+    // oxlint-disable-next-line fieldhand/one-way -- creates the warehouse
     client
       .from('rn_stock_locations')
       .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, kind: 'warehouse', name })

@@ -18,12 +18,14 @@ function idOf(territory: Territory, kind: string): string {
 async function create(territory: Territory, kind: string, name: string): Promise<string | null> {
   const id = idOf(territory, kind)
   const distributor_id = page.ME!.distributor_id!
+  // oxlint-disable-next-line fieldhand/one-way -- creates an account; a second try finds the same one
   const account = await client
     .from('accounts')
     .upsert({ id, name, distributor_id, territory_id: territory.id })
     .select('id')
   if (account.error || !account.data.length) return account.error?.message || 'not created'
   const problem = refusal(
+    // oxlint-disable-next-line fieldhand/one-way -- marks the account that was just created
     await client
       .from('rn_account_settings')
       .upsert(

@@ -20,6 +20,7 @@ function openNew(): void {
 /** Answers what the new territory came with, or the error that kept it from being made. */
 async function makeTerritory(name: string): Promise<{ error: string } | { error: null; note: string }> {
   const distributor_id = page.ME!.distributor_id!
+  // oxlint-disable-next-line fieldhand/one-way -- creates a territory
   const { data, error } = await client
     .from('territories')
     .upsert({ id: newId, distributor_id, name })

@@ -152,6 +152,7 @@ export async function saveReps(territory: string): Promise<string | null> {
     const problem = comes
       ? refusal(await move(person, territory), 0)
       : await removal(
+          // oxlint-disable-next-line fieldhand/one-way -- takes a rep off this territory, and off no other
           await rows().update({ territory_id: null }).eq('id', id).eq('territory_id', territory).select('id'),
           1,
           () => rows().select('id').eq('id', id).eq('territory_id', territory),

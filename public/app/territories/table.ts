@@ -79,6 +79,7 @@ async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   button.textContent = '…'
   const own = () => client.from('profiles')
   const problem = refusal(
+    // oxlint-disable-next-line fieldhand/one-way -- the press chooses the person's own territory
     await landed(await own().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
       own().select('id').match({ id: page.ME!.id!, territory_id: id }),
     ),

@@ -33,6 +33,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
   const [visits, documents] = counts.map(answer => answer.count)
   if (visits || documents) return `${name} — kept: it has ${visits} visit(s) and ${documents} document(s)`
+  // oxlint-disable-next-line fieldhand/one-way -- deletes an account that has nothing on it
   const { data, error } = await client.from('accounts').delete().eq('id', id).select('id')
   if (error) return `${name} — not removed: ${error.message}`
   return data.length ? null : `${name} — not removed (this login may not delete accounts)`
@@ -44,6 +45,7 @@ async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup
   const refused: string[] = []
   // Renaming comes first: an account may still have the name that another territory's new account will get.
   for (const { account, name } of rename) {
+    // oxlint-disable-next-line fieldhand/one-way -- names an account after its territory
     const problem = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
     if (problem === null) done['renamed to'].push(name)
     else refused.push(`${account.name} — not renamed: ${problem}`)

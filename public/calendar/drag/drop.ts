@@ -95,6 +95,7 @@ async function placeOnce(
     created_by: page.ME!.id,
   }
   const isPlaced = await change(
+    // oxlint-disable-next-line fieldhand/one-way -- plans a call on the day where it was dropped
     () => client.from('rn_planned_calls').upsert(row, { onConflict: 'account_id,planned_on' }).select('id'),
     () => !!callOn(account_id, day),
   )

@@ -18,6 +18,7 @@ async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise
   const updated_at = new Date().toISOString()
   const answers = await Promise.all(
     calls.map(({ id, planned_on, sort }) =>
+      // oxlint-disable-next-line fieldhand/one-way -- numbers the calls of a day as they were dropped
       client
         .from('rn_planned_calls')
         .update({ sort, updated_at })

@@ -6,6 +6,7 @@ type Seen = Pick<Call, 'id' | 'planned_on'>
 
 /** Changes a planned call only while it is still planned for the day on which this page shows it. */
 const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
+  // oxlint-disable-next-line fieldhand/one-way -- moves a call that is still where it was seen
   client
     .from('rn_planned_calls')
     .update({ ...values, updated_at: new Date().toISOString() })

@@ -17,6 +17,7 @@ const toggleHide = (id: string): Promise<unknown> =>
       updated_at: new Date().toISOString(),
     }
     await change(
+      // oxlint-disable-next-line fieldhand/one-way -- hides a store, or shows it again
       () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'),
       () => isHidden(page, id) !== in_call_pool,
     )

@@ -12,6 +12,7 @@ const calls = () => client.from('rn_planned_calls')
 
 /** Has a store's series run from a day. Writes nothing if another page has taken the frequency away since. */
 const anchorSeries = (account: string, day: string) =>
+  // oxlint-disable-next-line fieldhand/one-way -- starts a series
   client
     .from('rn_account_settings')
     .update({ call_anchor: day, call_dow: dowOf(day), updated_at: now() })
@@ -27,6 +28,7 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
     if (!data?.length) continue
     settings.set(account_id, data[0]!)
     if (seed.rule_date) continue
+    // oxlint-disable-next-line fieldhand/one-way -- makes a planned call the first one of its series
     await calls().update({ rule_date: planned_on, updated_at: now() }).eq('id', seed.id).eq('planned_on', planned_on)
     seed.rule_date = planned_on
   }
@@ -71,6 +73,7 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
   }))
   return [
     ...lots(unpin).map(some =>
+      // oxlint-disable-next-line fieldhand/one-way -- the calls are back on their series' own days
       calls()
         .update({ pinned: false })
         .in('id', idsOf(some))
@@ -80,8 +83,10 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
         ),
     ),
     ...(rows.length ? [calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })] : []),
+    // oxlint-disable-next-line fieldhand/one-way -- calls that the series doesn't want any more
     ...lots(drop).map(some => calls().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned')),
     ...made.map(({ call, visit }) =>
+      // oxlint-disable-next-line fieldhand/one-way -- a visit has made the call
       calls()
         .update({ status: 'done', visit_id: visit.id, updated_at: now() })
         .eq('id', call.id)

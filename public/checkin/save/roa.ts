@@ -65,6 +65,7 @@ async function add(): Promise<void> {
 
 async function remove(id: string): Promise<void> {
   const payments = () => client.from('rn_payments')
+  // oxlint-disable-next-line fieldhand/one-way -- deletes a payment after a question
   const { data, error } = await writing(() => payments().delete().eq('id', id).select('id'))
   if (error) return tell('roaMsg', error.message)
   if (!data.length) {

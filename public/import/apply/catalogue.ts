@@ -23,6 +23,7 @@ export async function writeLists(
     ...(carriesSpiffs && { oem: isOem(name, members, onFile) }),
   }))
   const written = given(
+    // oxlint-disable-next-line fieldhand/one-way -- an import: price lists
     await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'),
   )
   say(html`  ${bold(written.length)} lists`, 'ok')
@@ -57,6 +58,7 @@ export async function writeProducts(
   sayKept(kept)
   const written: Written[] = []
   await inBatches(rows, 400, [10, 45], async batch => {
+    // oxlint-disable-next-line fieldhand/one-way -- an import: products, without curated short names
     const upsert = client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' })
     written.push(...given(await upsert.select('id, part_no, part_short')))
   })

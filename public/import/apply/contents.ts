@@ -29,6 +29,7 @@ export async function writeContents(
     // The sheet's own words are written last. Once they are on file, the next import skips a kit with the same words, so its contents have to be
     // there.
     for (const batch of lots(kitWords(parsed, distributor_id, onFile.same), 400))
+      // oxlint-disable-next-line fieldhand/one-way -- an import: what the workbook says about kits
       given(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
@@ -58,11 +59,13 @@ async function replace(
     changes.flatMap(change => change.written),
     500,
   )) {
+    // oxlint-disable-next-line fieldhand/one-way -- an import: contents of kits
     given(await client.from('rn_product_components').upsert(batch, { onConflict: 'parent_id,position' }))
   }
   for (const ids of lots(changes.flatMap(change => change.surplus.map(({ id }) => id)))) {
     const left = () => client.from('rn_product_components').select('id').in('id', ids)
     const refused = await removal(
+      // oxlint-disable-next-line fieldhand/one-way -- an import: contents that a kit no longer has
       await client.from('rn_product_components').delete().in('id', ids).select('id'),
       ids.length,
       left,

@@ -26,6 +26,7 @@ export async function writeMemberships(
     // Only rows with the same columns are written together: where one row leaves out a column, it would be emptied there.
     for (const alike of grouped(batch, row => Object.keys(row).join()).values()) {
       const key = { onConflict: 'price_list_id,product_id,effective_from' }
+      // oxlint-disable-next-line fieldhand/one-way -- an import: prices of a start date
       given(await client.from('rn_price_list_items').upsert(alike, key))
     }
   })
@@ -47,6 +48,7 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
       price_source: 'oem',
       updated_at: new Date().toISOString(),
     }
+    // oxlint-disable-next-line fieldhand/one-way -- an import: corporate prices count on every list
     const ofTheDay = client
       .from('rn_price_list_items')
       .update(changes)

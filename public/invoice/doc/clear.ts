@@ -21,6 +21,7 @@ export async function clear(doc: Clearable, beside?: string): Promise<string | n
   const isDraft = doc.status === 'draft'
   const now = new Date()
   if (!isDraft) voided.set(doc.id, now.getTime())
+  // oxlint-disable-next-line fieldhand/one-way -- deletes a draft that nobody has signed since
   const change = (isDraft ? docs().delete() : docs().update({ status: 'void', voided_at: now.toISOString() }))
     .eq('id', doc.id)
     .eq('status', doc.status)

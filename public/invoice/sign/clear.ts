@@ -19,6 +19,7 @@ export async function clearSign(doc: Doc): Promise<void> {
   )
     return
   const ink = doc.signed_on_paper ? { signed_on_paper: false } : { signature: null }
+  // oxlint-disable-next-line fieldhand/one-way -- clears the signature that was shown, and no other
   const answer = await client
     .from('rn_invoices')
     .update(ink)

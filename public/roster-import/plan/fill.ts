@@ -7,6 +7,7 @@ const table = () => client.from('rn_account_employees')
 /** Writes only what is still blank: somebody may be filling it in on another device. Answers whether this login may change the person. */
 export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
   const fills = fillsOf(row, person.data)
+  // oxlint-disable-next-line fieldhand/one-way -- fills in what is blank
   const update = table()
     .update({ ...fills, updated_at: new Date().toISOString() })
     .eq('id', row.id)

@@ -168,6 +168,7 @@ export function rnEditSpecialOrder(
     }
     say('')
     const { status, error, gone } = await hold(async () => {
+      // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
       const taken = await orders().delete().eq('id', id).select('id').abortSignal(patience())
       if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
       // An earlier tap may have landed without its answer.

@@ -115,6 +115,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
   const gone = [...load.had].filter(id => !stays.has(id))
   if (wanted.size < load.noted) {
     // The ticket's note is corrected first: with fewer lines than the note says, the ticket would pass for one whose lines were lost.
+    // oxlint-disable-next-line fieldhand/one-way -- notes how many lines are left
     const noted = await client
       .from('rn_stock_docs')
       .update({ notes: noteOf(wanted.size) })
@@ -127,6 +128,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
   }
   const free = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
   for (const some of lots(gone)) {
+    // oxlint-disable-next-line fieldhand/one-way -- lines that this page had, unless they are pulled
     const taken = await lines().delete().in('id', some).or(free).select('id')
     const why = await removal(taken, some.length, () => lines().select('id').in('id', some).or(free))
     if (why) return { why, pulled }
@@ -234,6 +236,7 @@ async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
 /** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read. */
 async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
   if (!isRead) return 'What is on this ticket could not be read. It stands under Loads waiting.'
+  // oxlint-disable-next-line fieldhand/one-way -- an empty ticket that the same press has made
   await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
   load.isSaved = false
   return 'Nothing to ask for.'

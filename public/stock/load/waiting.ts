@@ -101,6 +101,7 @@ async function discard(id: string): Promise<void> {
         .join(', ')}) and would go back to the driver's queue.`
     : ''
   if (!(await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`))) return
+  // oxlint-disable-next-line fieldhand/one-way -- discards a load after a question
   const gone = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
   if (refusal(gone))
     await rnSay(
@@ -119,6 +120,7 @@ async function request(id: string, by: string | null): Promise<void> {
     ))
   )
     return
+  // oxlint-disable-next-line fieldhand/one-way -- asks the warehouse to discard a load, or takes that back
   const { error } = await client
     .from('rn_stock_docs')
     .update({ discard_requested_by: by })

@@ -92,6 +92,7 @@ const table = () => client.from('rn_invoices')
 const movedOn = ' — it moved on before this ran'
 
 async function deleteDraft({ id }: Doc): Promise<string | null> {
+  // oxlint-disable-next-line fieldhand/one-way -- deletes a draft that nobody has signed since
   const answer = await table()
     .delete()
     .eq('id', id)

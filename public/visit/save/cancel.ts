@@ -84,7 +84,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   }
   const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')
-  // The call is deleted only if nobody has saved it since the rep was asked.
+  // oxlint-disable-next-line fieldhand/one-way -- discards a call that nobody has saved since the rep was asked
   const asked = table().delete().eq('id', id)
   const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
   const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))

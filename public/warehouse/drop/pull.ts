@@ -10,6 +10,7 @@ import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
 export async function pullDelivery(): Promise<void> {
   const { id, pulled_at, pulled_by: before } = page.DROP!
   const pulled_by = pulled_at ? null : page.ME!.id!
+  // oxlint-disable-next-line fieldhand/one-way -- marks a delivery as pulled, or takes that back
   const change = client
     .from('rn_delivery_queue')
     .update(pulled_by ? pullOf(page.DROPLINES, pulled_by) : { pulled_by })

@@ -118,6 +118,7 @@ async function fetched(trip: PullLine[]): Promise<void> {
   const answers = []
   for (const some of lots(trip))
     answers.push(
+      // oxlint-disable-next-line fieldhand/one-way -- marks lines as pulled
       await lines()
         .update(stamp)
         .in(

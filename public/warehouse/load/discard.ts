@@ -9,7 +9,7 @@ import { askedBy, follow } from './sheet.ts'
 import { say, writing } from './writing.ts'
 
 async function discard(id: string): Promise<void> {
-  // Deleted only if the rep still asks for it.
+  // oxlint-disable-next-line fieldhand/one-way -- discards a load if its rep still asks for that
   const { data, error, status } = await client
     .from('rn_stock_docs')
     .delete()

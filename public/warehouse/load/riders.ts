@@ -135,6 +135,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   if (!due.length) return { words: '', isAll: true }
   const answers = await Promise.all(
     due.map(({ id, lines }) =>
+      // oxlint-disable-next-line fieldhand/one-way -- marks deliveries as pulled
       client
         .from('rn_delivery_queue')
         .update(pullOf(lines, page.ME!.id!))

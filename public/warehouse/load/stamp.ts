@@ -21,6 +21,7 @@ async function sign(field: Stamp): Promise<boolean> {
   const [{ id }, me] = [page.DOC!, page.ME!.id!]
   // `seen`: the lines as they are on the screen. If somebody has changed them since, nothing is signed, and no row comes back.
   const seen = page.LINES.map(({ id, qty_requested, qty_received }) => ({ id, qty_requested, qty_received }))
+  // oxlint-disable-next-line fieldhand/one-way -- signs the load as it was seen
   const { data, error, status } = await docs()
     .update(field === 'pulled_by' ? { pulled_by: me, seen } : { verified_by: me, seen })
     .eq('id', id)

@@ -23,6 +23,7 @@ export async function takeBackVerify(): Promise<void> {
   const id = asked
   if (!id) return
   asked = null
+  // oxlint-disable-next-line fieldhand/one-way -- takes back a verification
   const { data, error } = await client
     .from('rn_stock_docs')
     .update({ verified_by: null })

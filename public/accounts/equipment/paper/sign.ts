@@ -121,6 +121,7 @@ function clearAgreementSign(): void {
 
 /** Takes off the ink that was shown, and no other. */
 async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
+  // oxlint-disable-next-line fieldhand/one-way -- clears the signature that was shown, and no other
   const query = tableOf(kind)
     .update({ signature: null, signed_on_paper: false, updated_at: new Date().toISOString() })
     .eq('id', paper.id)

@@ -64,6 +64,7 @@ async function ask(column: Column, value: number): Promise<{ said: string } | { 
 
 /** Changes a request, or withdraws it where `value` is null. It writes nothing if the request was changed or decided since it was read. */
 function amend({ id, new_value }: TokenAsk, value: number | null) {
+  // oxlint-disable-next-line fieldhand/one-way -- a request, as long as it is the one that was seen
   const write = value === null ? asks().delete() : asks().update({ new_value: value })
   return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
 }

@@ -59,6 +59,7 @@ const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: p
 
 /** Saves the year with its goals. Sent again, it writes the same row. The database sets what the year pays. */
 const setUpYear = ({ id, year, first, book }: Pending) =>
+  // oxlint-disable-next-line fieldhand/one-way -- creates the year
   client
     .from('rn_sales_plans')
     .upsert({
@@ -75,6 +76,7 @@ const setUpYear = ({ id, year, first, book }: Pending) =>
     .select('id')
 
 const writeWeeks = (weeks: BookWeek[]) =>
+  // oxlint-disable-next-line fieldhand/one-way -- an import: weeks that somebody typed stay
   client
     .from('rn_sales_weeks')
     .upsert(

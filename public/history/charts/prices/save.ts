@@ -11,7 +11,8 @@ const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
 /** Answers why it could not be saved, or null; `moved` if somebody else has corrected the same price since. */
 export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
   const asked = seen
-    ? corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()
+    ? // oxlint-disable-next-line fieldhand/one-way -- replaces the correction that was seen, and no other
+      corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()
     : corrections().upsert(written, { onConflict, ignoreDuplicates: true }).select()
   const mine = () => corrections().select().eq('id', written.id).eq('adjusted_at', written.adjusted_at)
   const answer = await landed(await asked, mine)
@@ -19,6 +20,7 @@ export async function saveCorrection(written: Correction, seen: Correction | und
 }
 
 export async function clearCorrection({ id, adjusted_at }: Correction): Promise<string | null> {
+  // oxlint-disable-next-line fieldhand/one-way -- deletes the correction that was seen, and no other
   const asked = await corrections().delete().eq('id', id).eq('adjusted_at', adjusted_at).select('id')
   const problem = await removal(asked, 1, () => corrections().select('id').eq('id', id).eq('adjusted_at', adjusted_at))
   if (problem || asked.data?.length) return problem
