@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 import { frame, words as wordsOn } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate, holding, refusing, writes } from './line.ts'
+import { gate, holding, late, refusing, writes } from './line.ts'
 
 const { site, open } = frame()
 
@@ -276,6 +276,24 @@ test('a stock level that was on its way while the list was drawn anew stands in 
   writes.open()
   await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
   await settles(() => level.inputValue()).toBe('12')
+})
+
+test('a stock level stands, though a reading from before it was saved arrives later', async () => {
+  site.line.by(refusing('rn_van_par'))
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  const level = page.locator('#handRows [data-part=A] [data-level]')
+  await level.waitFor()
+  const older = late(site.line, '/rn_van_par')
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await older.asked
+  await level.fill('12')
+  await level.press('Tab')
+  await page.locator('#handQ').click()
+  await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
+  older.land()
+  await settles(() => words('#handSub')).toMatch(/^What the ledger says/)
+  expect(await level.inputValue()).toBe('12')
 })
 
 test('what arrives while a stock level is typed shows once the boxes are left, and leaves what was typed', async () => {

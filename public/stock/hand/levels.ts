@@ -6,7 +6,7 @@ import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { catchUp, renderHand, SAVING } from './list.ts'
-import { readHand, readHandLater } from './read.ts'
+import { outdateHand, readHand, readHandLater } from './read.ts'
 
 /** Shows a message after the line that explains the list. */
 function say(words: string, isGood: boolean): void {
@@ -52,6 +52,7 @@ async function write(part: string, par: number | null): Promise<boolean> {
 }
 
 function keep(part_no: string, par: number | null | undefined): void {
+  outdateHand()
   if (par === null || par === undefined) page.PAR.delete(keyOf(part_no))
   else page.PAR.set(keyOf(part_no), { part_no, par })
 }

@@ -65,6 +65,9 @@ export async function readHand(): Promise<string | null> {
   return page.UNREAD || null
 }
 
+/** Call it when a stock level was just saved: a read that is under way may have the old one. */
+export const outdateHand = (): void => load.outdate()
+
 /** Reads the stock as soon as there is signal again. */
 export const readHandLater = (): void => load.later(page.LOC!.id)
 
