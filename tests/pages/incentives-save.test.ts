@@ -656,6 +656,22 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   }
 })
 
+test('another value that was asked for still shows when the requests can’t be read again', async () => {
+  await add('rn_token_changes', { colour: 'black', old_value: 0.5, new_value: 0.6, requested_by: rep.id })
+  const page = await open()
+  const asked = heading(page, 'BLK/PLT').filter({ hasText: 'asked $0.60' })
+  await asked.waitFor()
+  site.line.by(refusing('rn_token_changes'))
+  await cell(page, 'Amy Lee', 'service').fill('1')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  await quiet(page)
+  expect(await asked.count()).toBe(1)
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('0')
+  expect(await asked.count()).toBe(1)
+})
+
 test('nobody goes over a value of a token that they have not seen, also where it could not be read', async () => {
   await aGrant(site.backend, store.distributor_id, 'distributor_admin', 'approve_spiff_change')
   const boss = await site.backend.login({ role: 'distributor_admin', distributor_id: store.distributor_id })

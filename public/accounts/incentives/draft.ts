@@ -3,6 +3,7 @@ import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
 import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
+import { typeIn } from './week.ts'
 
 interface Draft {
   /** When it was written. */
@@ -54,8 +55,9 @@ export const unsaved = (): string[] =>
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
 
-export function writeDraft(): void {
-  const { FOR, SHOWN_WEEK: week, DIRTY, SENT: sent, REPORT: report } = spiff
+/** Keeps unsaved input on the device, as that of `week`. */
+export function writeDraft(week = spiff.SHOWN_WEEK): void {
+  const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || faceOf() === 'failed' || faceOf() === 'build') return
   const typed = unsaved()
@@ -88,7 +90,7 @@ function keepDraft(): void {
 }
 
 /** What this device still holds for the week on screen. */
-export function draftHere(): Draft | null {
+function draftHere(): Draft | null {
   const draft = readDraft(spiff.FOR ?? '')
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
@@ -109,22 +111,31 @@ export function takePaidOff(lines: Line[]): void {
   }
 }
 
-/** Runs after a draft's counts were put back into their boxes, and brings back the rest of it. `typed`: boxes that somebody has typed in just now. */
-export function restored({ at, sent, report, brought: held }: Draft, typed: [key: string, text: string][]): void {
-  if (held && faceOf() === 'build') return
-  spiff.SENT = sent ?? []
-  spiff.REPORT = report ?? null
-  if (held) {
-    const { DMS_ENTRY, DMS_SAID, ...rest } = held
-    assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
-    takePaidOff(spiff.LINES)
-  }
-  const now = new Set(typed.map(([key]) => key))
-  const { length: n } = unsaved().filter(key => !now.has(key))
-  if (n || holdsReport()) {
-    spiff.DIRTY = true
-    spiff.RESTORED = { n, at }
-  } else if (!now.size) {
+/** Puts the draft's counts back into their boxes, and then what was `typed` just now. */
+export function putBack(typed: ReadonlyMap<string, string>): void {
+  for (const [key, text] of [...Object.entries(draftHere()?.counts ?? {}), ...typed]) typeIn(key, text)
+}
+
+/** Brings back what the draft holds besides counts. */
+function restoreReport({ sent, report, brought: held }: Draft): void {
+  assign(spiff, { SENT: sent ?? [], REPORT: report ?? null })
+  if (!held) return
+  const { DMS_ENTRY, DMS_SAID, ...rest } = held
+  assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
+  takePaidOff(spiff.LINES)
+}
+
+/**
+ * Brings back the rest of the draft, once the grid with its counts is laid out, and has the card say what was restored. That leaves out what was `typed`
+ * just now.
+ */
+export function restore(typed: ReadonlyMap<string, string>): void {
+  const draft = draftHere()
+  if (!draft || (draft.brought && faceOf() === 'build')) return
+  restoreReport(draft)
+  const n = unsaved().filter(key => !typed.has(key)).length
+  if (n || holdsReport()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
+  else if (!typed.size) {
     // All of the draft was saved after all.
     assign(spiff, { SENT: [], REPORT: null })
     dropDraft()

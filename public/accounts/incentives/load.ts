@@ -7,7 +7,7 @@ import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
 import { busyWith } from './busy.ts'
-import { draftHere, readDraft, restored, touched, writeDraft } from './draft.ts'
+import { putBack, readDraft, restore, touched, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
@@ -25,28 +25,19 @@ import {
   type PotDocument,
   type Week,
 } from './state.ts'
-import { sharedPot, takeWeek, typeIn } from './week.ts'
+import { sharedPot, takeWeek } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
-/**
- * Prepares the card for an account, and returns the week to read. For another account than before, that is the current week, or one with counts that
- * were typed on this device and not saved.
- */
-function begin(account: string): string {
-  const box = boxOf('spiffWeek')
-  const isAnother = account !== spiff.FOR
-  if (isAnother) {
-    forgetAccount()
-    spiff.SECT_OPEN.clear()
-    spiff.FOR = account
-    // On a slow line the rest of the record shows first. The empty card keeps its place there, so that the cards below don't move under a finger.
-    $('spiffSub').textContent = 'Reading…'
-    for (const part of ['spiffBody', 'spiffWeekNote', 'potDocList']) $(part).replaceChildren()
-    for (const part of ['spiffDrop', 'spiffReview']) $(part).hidden = true
-  }
-  if (isAnother || !box.value) box.value = (isAnother && readDraft(account)?.week) || rnPayWeek()
-  return box.value
+/** Empties the card for another account. Its date box gets the week of counts that were typed on this device and never saved, if there are any. */
+function turnTo(account: string): void {
+  forgetAccount()
+  spiff.FOR = account
+  boxOf('spiffWeek').value = readDraft(account)?.week ?? ''
+  // On a slow line the rest of the record shows first. The empty card keeps its place there, so that the cards below don't move under a finger.
+  $('spiffSub').textContent = 'Reading…'
+  for (const part of ['spiffBody', 'spiffWeekNote', 'potDocList']) $(part).replaceChildren()
+  for (const part of ['spiffDrop', 'spiffReview']) $(part).hidden = true
 }
 
 /** What tokens are worth to the distributor, and at this account. */
@@ -79,7 +70,7 @@ const readGrid = (store: Store) =>
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', store.id).not('spiff_paid_outside_at', 'is', null),
     ),
-    // Requests for other token values. If they can't be read, the card shows the values in force.
+    // Requests for other token values. If they can't be read, the card keeps those that it knows.
     readAsks(store),
   ])
 type Grid = Awaited<ReturnType<typeof readGrid>>
@@ -89,18 +80,20 @@ const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 async function read(store: Store) {
-  // The day on which the distributor's week ends decides which week this is.
+  // Which week this is depends on the day on which the distributor's week ends.
   await tenant
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
-  const week = begin(store.id)
+  const box = boxOf('spiffWeek')
+  box.value ||= rnPayWeek()
+  const week = box.value
   const before = snap()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
   return { week, grid, saves, typed: typedSince(before) }
 }
 
-/** The boxes whose text has changed since `before`. */
-const typedSince = (before: ReadonlyMap<string, string>): [key: string, text: string][] =>
-  [...snap()].filter(([key, text]) => text !== before.get(key))
+/** The boxes whose text has changed since `before`, with their text now. */
+const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
+  new Map([...snap()].filter(([key, text]) => text !== before.get(key)))
 
 const errorIn = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
@@ -108,7 +101,7 @@ const errorIn = ([columns, rates, pot, documents, outside]: Grid) =>
 function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
-  spiff.TOKEN_REQ = new Map(asks.data?.map(ask => [ask.colour, ask]))
+  if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
   const { paid_spiff, paid_oem, owed, last_paid_on, people } = pot.data ?? {}
   spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owed ?? 0, last: last_paid_on ?? null }
   spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
@@ -127,32 +120,27 @@ function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 }
 
-/** What was typed while the card was being read, until its new boxes are drawn. */
-let fresh: [key: string, text: string][] | null = null
-
 const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
-  // After a failure there are no boxes. What was typed meanwhile is kept on the device, for the week whose date was in the box.
-  if ((FAILED || WEEK_FAILED) && typed.length) {
-    spiff.SHOWN_WEEK = week
-    writeDraft()
-  }
-  // The device may not have kept the last answers to a report's questions yet.
-  else if (spiff.SHOWN_WEEK === week && spiff.DIRTY) writeDraft()
+  const isRead = !FAILED && !WEEK_FAILED
+  // The boxes on screen go now, so the device keeps their unsaved input. Only what was typed while another week was read goes straight into the boxes of
+  // that week, if these can be shown.
+  if (spiff.DIRTY && (week === spiff.SHOWN_WEEK || !isRead)) writeDraft(week)
   forgetReading()
   refresh.outdate()
-  assign(spiff, { FAILED, WEEK_FAILED })
+  assign(spiff, { FAILED, WEEK_FAILED, SHOWN_WEEK: week, TYPED: isRead ? typed : null })
   takeGrid(grid)
-  spiff.SHOWN_WEEK = week
   if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)
-  fresh = typed
   compose(id)
-  return !FAILED && !WEEK_FAILED
+  return isRead
 })
 
 /** Reads and shows what is saved for an account, in the week that the date box names. */
-export const load = (store: Store): Promise<void> => busyWith(reading(store))
+export function load(store: Store): Promise<void> {
+  if (store.id !== spiff.FOR) turnTo(store.id)
+  return busyWith(reading(store))
+}
 
 /**
  * Whether the page has read the account's people, shelf and settings, and the catalogue: the grid is made from these. They may come after the card's
@@ -164,41 +152,50 @@ const isKnown = (account: string) =>
   (page.READ.settings.has(account) || page.SETTINGS.has(account)) &&
   (page.PRODUCTS_READ || page.PRODUCTS.length > 0)
 
-/** Puts the card together from its own reading and what the page knows of the account. What was typed stays. */
+/** Shows the card, made from its own reading and from what the page knows of the account. What was typed stays. */
 export function compose(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
-  // Until those are read, only a failure is shown.
-  if (!isKnown(account)) return spiff.FAILED ? void redraw('card') : undefined
-  const typed = faceOf() === 'failed' ? null : fresh
-  const draft = typed && draftHere()
-  // What was typed goes in first: it keeps its column, or a retired person, on the grid.
-  if (typed) {
-    fresh = null
-    for (const [key, text] of [...Object.entries(draft?.counts ?? {}), ...typed]) typeIn(key, text)
+  if (!isKnown(account)) {
+    // Only a failure can be shown yet.
+    if (spiff.FAILED) void redraw('card')
+    return
   }
-  const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
-  const labelled = shelf.filter(({ line, product }) => product && line.service_label)
-  spiff.SERVICE_LABEL = new Map(labelled.map(({ line, product }) => [product!.id, line.service_label!]))
-  const served = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
-  const isTyped = ({ id }: Column) =>
-    [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
-  // A column whose part is gone from the shelf stays until what is typed in it is saved.
-  const isOff = (column: Column) => !!column.product_id && !served.has(column.product_id) && !isTyped(column)
-  const shown = inOrder(spiff.COLUMNS.filter(column => !isOff(column)))
-  for (const group of COUNTED) spiff.COLS[group] = shown.filter(({ staff_group }) => staff_group === group)
-  spiff.HIDDEN = spiff.COLUMNS.filter(isOff).map(headingOf)
-  spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
-
-  rosterPeople()
-  if (typed) {
-    spiff.DMS_POT = sharedPot()
-    if (draft) restored(draft, typed)
-    if (typed.length) touched()
-  }
+  if (spiff.TYPED) openWeek(account, spiff.TYPED)
+  else layOut(account)
   // Without a grid nothing can be saved, so nobody has to be asked before leaving.
   if (faceOf() === 'build') spiff.DIRTY = false
   $('spiffDrop').hidden = faceOf() !== 'grids'
   void redraw('card')
+}
+
+/** Lays out a week that was just read, with its unsaved input: the draft that this device holds, and what was `typed` while the week was read. */
+function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
+  spiff.TYPED = null
+  // Counts go in first: they keep their column, or a retired person, on the grid.
+  putBack(typed)
+  layOut(account)
+  spiff.DMS_POT = sharedPot()
+  restore(typed)
+  if (typed.size) touched()
+}
+
+/** Whether a count in this column differs from what is saved. */
+const isUnsaved = ({ id }: Column) =>
+  [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
+
+/** Decides which columns and people are on the grid; without any column, what a grid can be built from. */
+function layOut(account: string): void {
+  const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
+  const labelled = shelf.filter(({ line, product }) => product && line.service_label)
+  spiff.SERVICE_LABEL = new Map(labelled.map(({ line, product }) => [product!.id, line.service_label!]))
+  const served = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
+  // A column whose part is gone from the shelf stays until what is typed in it is saved.
+  const isOff = (column: Column) => !!column.product_id && !served.has(column.product_id) && !isUnsaved(column)
+  const shown = inOrder(spiff.COLUMNS.filter(column => !isOff(column)))
+  for (const group of COUNTED) spiff.COLS[group] = shown.filter(({ staff_group }) => staff_group === group)
+  spiff.HIDDEN = spiff.COLUMNS.filter(isOff).map(headingOf)
+  spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
+  rosterPeople()
 }
 
 /** Reads pots and columns again, which others may have changed. The counts on screen stay. If they can't be read, all stays. */
@@ -224,7 +221,7 @@ export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): voi
   spiff.RESTORED = null
   spiff.DMS_POT = sharedPot()
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
-  spiff.DIRTY = typed.length > 0
+  spiff.DIRTY = typed.size > 0
   writeDraft()
   window.rnPaintSaves?.()
 }

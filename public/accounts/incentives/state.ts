@@ -102,6 +102,14 @@ const noReport = () => ({
   REVIEW: null as Review | Markup | null,
 })
 
+/** What belongs to one account, and stays while that is read again. */
+const noAccount = () => ({
+  /** The sections that are open. */
+  SECT_OPEN: new Set<Group>(),
+  /** Requests for another value that wait for approval, by the token's color. */
+  TOKEN_REQ: new Map<string, TokenAsk>(),
+})
+
 /** What belongs to one account's reading; the next one begins with all of it empty. */
 const unread = () => ({
   /** Values on screen that the payout list does not have. */
@@ -120,8 +128,6 @@ const unread = () => ({
   PEOPLE: { advisor: [], technician: [], parts: [] } as Record<Group, Employee[]>,
   /** The distributor's token values, and the account's own. */
   RATES: [] as Rate[],
-  /** Requests for another value that wait for approval, by the token's color. */
-  TOKEN_REQ: new Map<string, TokenAsk>(),
   /** The account's own names for services, by product. */
   SERVICE_LABEL: new Map<string, string>(),
   /** The last week in which somebody was paid, by person. */
@@ -143,6 +149,8 @@ const noWeek = () => ({
   BASE: new Map<string, string>(),
   /** Whether counts that were saved before are paid by today's settings, too. */
   ANEW: false,
+  /** What was typed while the week was read, by the keys of the boxes. Null once the week's own boxes have it. */
+  TYPED: null as ReadonlyMap<string, string> | null,
   /** Boxes in which somebody has typed the same count again: they are paid by today's settings. */
   RETYPED: new Set<string>(),
   /** The ids of the lines that each save has sent without an answer: they may be on file already, or arrive late. */
@@ -154,8 +162,7 @@ const noWeek = () => ({
 export const spiff = {
   /** The account that the card shows, from the moment its reading goes out. */
   FOR: null as string | null,
-  /** The sections that are open. Another account begins with none. */
-  SECT_OPEN: new Set<Group>(),
+  ...noAccount(),
   ...unread(),
   ...noReport(),
   ...noWeek(),
@@ -170,7 +177,7 @@ export function forgetReading(): void {
   forgetReport()
   assign(spiff, unread(), noWeek())
 }
-export const forgetAccount = (): void => void assign(spiff, unread(), noReport(), noWeek())
+export const forgetAccount = (): void => void assign(spiff, noAccount(), unread(), noReport(), noWeek())
 
 /**
  * Redraws the card after `spiff` has changed. `card`: all of it; `grids`: when columns, people or the week have changed; `totals`: only the figures.
