@@ -184,6 +184,7 @@ test('money of a payee who should not have it is shared out, and what has no col
   expect(await page.locator('#cardPeople .saveDetail').isVisible()).toBe(false)
 
   await answer('What to do with Service of Bo Ray', { label: 'Add a column for it at $3.50' })
+  await page.getByLabel('What to do with Service of Bo Ray').waitFor({ state: 'detached' })
   await unfold('technician')
   const [column] = await site.backend.sql(
     `select id, rate::float, product_id is not null as service from rn_account_spiff_columns
