@@ -4,8 +4,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
-import { losing } from './line.ts'
+import { quiet, settles } from './kit.ts'
+import { gate, losing } from './line.ts'
 import { workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
@@ -170,7 +170,12 @@ test('money of a payee who should not have it is shared out, and what has no col
   await share('Di').fill('20')
   expect(await words(page, '#spSplitNote')).toBe('$8.75 spiff more than they earned.')
 
-  // The editor stays with its payee when the one above is answered.
+  // The editor stays with its payee when the one above is answered. That payee's name is noted late.
+  const noted = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('rn_rows_save')) await noted.opened
+    return pass()
+  })
   await answer('Who is Manager?', 'new')
   await settles(() => page.getByLabel('Who is Manager?').count()).toBe(0)
   expect([await words(page, '.split b'), await share('Di').inputValue()]).toEqual([
@@ -179,6 +184,9 @@ test('money of a payee who should not have it is shared out, and what has no col
   ])
   await page.getByRole('button', { name: 'Give it out' }).click()
   await settles(said).toBe('Given out across 4 people.')
+  noted.open()
+  await quiet(page)
+  expect(await said()).toBe('Given out across 4 people.')
   expect(await page.getByLabel('Spiff of Di').inputValue()).toBe('20.00')
   expect(await words(page, '#empGroups')).toContain('Advisors (5)')
   expect(await page.locator('#cardPeople .saveDetail').isVisible()).toBe(false)

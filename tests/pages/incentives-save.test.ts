@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate, holding, losing, refusing } from './line.ts'
+import { gate, holding, late, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -277,14 +277,21 @@ test('one more count changes nobody else’s pay, whatever has been set since; a
   await settles(() => said(later)).toBe('Saved 2 lines.')
   expect(await paid()).toEqual(['Bo Ray 7 35 card 2026-10-09', 'Cy Dunn 1 6 card 2026-10-09'])
   // Whoever has corrected a wrong rate pays all of it anew.
+  await quiet(later)
+  const slow = late(site.line, 'rn_spiff_pot')
   await later.getByRole('button', { name: 'Pay all as set today' }).click()
   await settles(paid).toEqual(['Bo Ray 7 42 card 2026-10-09', 'Cy Dunn 1 6 card 2026-10-09'])
   await settles(() => words(later, '#spiffWeekNote')).toBe('')
 
+  await slow.asked
   await heading(later, '$6.00').click()
   await press(later, 'spopDel')
   await press(later, 'removeOk')
   await settles(() => said(later)).toBe('Removed the $6.00 column.')
+  // What the card reads after the save comes late, and says nothing over that.
+  slow.land()
+  await quiet(later)
+  expect(await said(later)).toBe('Removed the $6.00 column.')
   await cell(later, 'Bo Ray', 'orange').fill('2')
   await saveCounts(later)
   await settles(() => said(later)).toBe('Saved 1 line.')

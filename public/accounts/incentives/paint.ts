@@ -60,7 +60,10 @@ function paintFoot(group: Group, texts: string[]): void {
   for (const [i, text] of texts.entries()) write(cells?.[i + 1], text)
 }
 
-/** Shows in the card's head what all counts on it pay together. */
+/** The saved lines, and the values on screen, when `sayEntry` wrote last. */
+let told = { lines: spiff.LINES, values: '' }
+
+/** Shows in the card's head what all counts on it pay together. If neither they nor what is saved have changed, the message that stands there stays. */
 function sayEntry(): void {
   const { spiff: ours, oem } = allocated()
   const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
@@ -68,6 +71,9 @@ function sayEntry(): void {
   const total = all.reduce((sum, totals) => sum + totals.total, ours + oem)
   const line = $('spiffMsg')
   const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
+  const now = { lines: spiff.LINES, values: JSON.stringify([words, spiff.DIRTY, ...spiff.COUNTS]) }
+  if (now.lines === told.lines && now.values === told.values) return
+  told = now
   const isThere = line.matches('.entry') && !!line.firstChild
   if (isThere && toCents(total)) return write(line, words)
   line.className = 'msg busy entry'

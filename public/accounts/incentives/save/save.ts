@@ -1,7 +1,7 @@
 // Save counts: the week on screen becomes what the store pays its people.
 import { askChoice, client, pressed, tell, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
-import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
+import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { busyWith, settled } from '../busy.ts'
 import { dropDraft, holdsReport, reportsPot, takePaidOff, touched, unsaved, writeDraft } from '../draft.ts'
@@ -220,8 +220,8 @@ async function saveWeek(): Promise<boolean> {
   takeSaved(saved, atSave)
   sayDone()
   await refresh(account)
-  // `refresh` has redrawn the card, and its total has replaced the message.
-  sayDone()
+  // `refresh` has redrawn the card, and its total has replaced the message. Another act may have said something meanwhile: that stays.
+  if ($('spiffMsg').matches('.entry')) sayDone()
   return true
 }
 
