@@ -117,6 +117,12 @@ export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: num
   return rnDraining
 }
 
+/** Sends what the page has kept back, once it has left a call. A pass that is under way has skipped that work, so this one comes after it. */
+export async function rnOutboxDrainNext(why: string): Promise<void> {
+  await rnDraining?.catch(() => {})
+  await rnOutboxDrain(why)
+}
+
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const done: SentDetail = { sent: 0, refused: 0, names: [], why, docs: 0 }
   const client = RN_SB

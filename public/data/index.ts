@@ -21,6 +21,7 @@ export { deviceStore } from './device-store.ts'
 export {
   rnChangeHeld,
   rnOutboxDrain,
+  rnOutboxDrainNext,
   rnRaiseFinished,
   rnSendInvoiceJob,
   rnSendVisitJob,

@@ -1386,7 +1386,15 @@ test('two reps on one tablet: what the one has sold without signal the other sen
   await line.mend()
   await settles(() => words('#heldList')).toContain('outside your reach. Ned can send it, signed in on this device.')
 
-  line.by(refusing('rpc/rn_paper_land', 'POST'))
+  const [isSent, isLeft] = [gate(), gate()]
+  line.by(async (call, pass) => {
+    const reply = await refusing('rpc/rn_paper_land', 'POST')(call, pass)
+    if (call.method === 'POST' && call.path.includes('rpc/rn_paper_land')) {
+      isSent.open()
+      await isLeft.opened
+    }
+    return reply
+  })
   await page.evaluate(login => {
     for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
   }, loginOf(ned))
@@ -1396,8 +1404,11 @@ test('two reps on one tablet: what the one has sold without signal the other sen
     'invoice',
   ])
   expect(await words('#sheetRows')).toContain('van 5')
+  // The list sends what is held, also when its page is still being refused something.
+  await isSent.opened
   line.by()
   await page.locator('#crumbSheet .toPick').click()
+  isLeft.open()
   await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
   expect(
     await backend.sql(

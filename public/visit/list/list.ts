@@ -1,5 +1,5 @@
 // Reads the Visits list again, or shows it as it was left.
-import { rnOutboxDrain } from '../../data/index.ts'
+import { rnOutboxDrainNext } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnPushView } from '../../session/index.ts'
 import { loadHeld } from '../held/jobs.ts'
@@ -25,7 +25,7 @@ export function showPick(): void {
   renderPick()
   show('pick')
   warmQuietly()
-  void rnOutboxDrain('left the sheet').catch(() => {})
+  void rnOutboxDrainNext('left the sheet').catch(() => {})
 }
 
 export function backToPick(): void {
