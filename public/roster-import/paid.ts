@@ -40,8 +40,10 @@ export interface Gathered {
   others: string[]
   /** The names on payments that have come back. */
   returned: string[]
+  /** Where nobody can tell which payments have come back: the names on those above zero, and on those below it. */
+  unclear: { above: string[]; below: string[] } | null
   undated: number
-  /** Dates that can't be read, each with the person's name. */
+  /** Dates and amounts that can't be read, each with the person's name. */
   unread: string[]
 }
 
@@ -81,20 +83,25 @@ const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
   tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
 
-/** Whether an amount is above zero (1) or below it (-1); 0 without an amount. */
-function signOf({ amount }: Line): number {
-  const written = tidy(amount)
-  if (!/[1-9]/.test(written)) return 0
-  return /^\W*[-−(]\W*\d/.test(written) ? -1 : 1
+/** The side of zero on which payouts stand. Some banks write them below it. */
+export type Side = 'above' | 'below'
+
+/** On which side of zero an amount is; null without an amount, and `unread` for words that may say that the payment has come back. */
+function sideOf({ amount }: Line): Side | 'unread' | null {
+  const written = writtenIn(amount).replace(/usd|[^\p{L}\d\p{Pd}−(]/giu, '')
+  if (!/[\p{L}1-9]/u.test(written)) return null
+  if (/^\d+$/.test(written)) return 'above'
+  return /^[\p{Pd}−(]+\d+$|^\d+[\p{Pd}−]$/u.test(written) ? 'below' : 'unread'
 }
 
 /**
- * Tells the payments that have come back: their amounts are above zero where most are below it, or the other way round. All tabs are looked at
- * together, because returned payments may have one of their own.
+ * The side of the payouts; those on the other side have come back. All tabs are looked at together, because returned payments may have one of their
+ * own. Null where some amounts are above zero, but not most: either the bank writes payouts below it, or most of them have come back.
  */
-function returnsAmong(lines: Line[]): (line: Line) => boolean {
-  const paidOut = Math.sign(lines.reduce((sum, line) => sum + signOf(line), 0)) || 1
-  return line => signOf(line) === -paidOut
+function payoutsIn(lines: Line[]): Side | null {
+  const on = (side: Side) => lines.filter(line => sideOf(line) === side).length
+  if (!on('above')) return 'below'
+  return on('above') > on('below') ? 'above' : null
 }
 
 /** Finds a person on the contact tabs, by the payout account or else by the name. A name that is there twice finds nobody. */
@@ -110,8 +117,11 @@ function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, na
   return (acct, name) => byAccount.get(acct ?? '') ?? byName.get(nameKey(name))
 }
 
-/** Everybody paid since a day, or ever, in the order in which the sheet first names them. */
-export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
+/**
+ * Everybody paid since a day, or ever, in the order in which the sheet first names them. `chosen`: the side of the payouts, as somebody has said, for a
+ * sheet that doesn't tell.
+ */
+export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): Gathered {
   const found = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
   const others: string[] = []
   const returned: string[] = []
@@ -124,10 +134,19 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
   const accountOf = accountsIn(tabs)
   const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
   const lines = linesOf(tabs, 'payments')
-  const isReturned = returnsAmong(lines)
+  const told = payoutsIn(lines)
+  const payouts = told ?? chosen
+  const sides = { above: [] as string[], below: [] as string[] }
   for (const [row, line] of lines.entries()) {
-    if (isReturned(line)) {
-      if ((dateOf(line.date, thisYear) ?? '') >= since) returned.push(tidy(line.name))
+    const side = sideOf(line)
+    const isInTime = (dateOf(line.date, thisYear) ?? '') >= since
+    if (side === 'unread') {
+      if (isInTime) unread.push(`${tidy(line.name)}: ${writtenIn(line.amount)}`)
+      continue
+    }
+    if (side && isInTime) sides[side].push(tidy(line.name))
+    if (side && side !== payouts) {
+      if (payouts && isInTime) returned.push(tidy(line.name))
       continue
     }
     const date = dateIn(line.date, line.name)
@@ -157,7 +176,14 @@ export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
     const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
     return { ...person, dealers, data: { ...knownOf(person, contact, home), dob: dateIn(contact?.dob, person.name) } }
   })
-  return { ...found, others, returned, unread, people: everybody }
+  return {
+    ...found,
+    others,
+    returned,
+    unclear: !told && (sides.above.length || sides.below.length) ? sides : null,
+    unread,
+    people: everybody,
+  }
 }
 
 function knownOf({ name, acct }: Pick<Paid, 'name' | 'acct'>, contact: Line = {}, home: Address): Omit<Known, 'dob'> {

@@ -2,7 +2,7 @@
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 import type { Choices, Dealer } from './dealers/match.ts'
-import type { Gathered } from './paid.ts'
+import type { Gathered, Side } from './paid.ts'
 import type { Account, Entry, Kept, Person } from './plan/plan.ts'
 import type { Tab } from './workbook/tabs.ts'
 
@@ -13,8 +13,11 @@ export const page = {
   TERR: null as string | null,
   ACCTS: [] as Account[],
   ROSTER: [] as Person[],
-  /** The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. */
-  BOOK: null as { file: string; tabs: Tab[] } | null,
+  /**
+   * The workbook's tabs. They are kept, so that the file need not be read again for another date or territory. `payouts`: on which side of zero the
+   * payouts are, as the rep has said where the sheet doesn't tell.
+   */
+  BOOK: null as { file: string; tabs: Tab[]; payouts: Side | null } | null,
   PAID: null as Gathered | null,
   DEALERS: [] as Dealer[],
   /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */

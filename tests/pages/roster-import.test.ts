@@ -96,6 +96,27 @@ test('whoever was paid comes onto their account, or has their blanks filled, and
   expect(await happens()).toContainEqual(['Dot Fox', 'already on the account, nothing blank to fill'])
 })
 
+test('where the sheet does not say which payments came back, the rep does', async () => {
+  await read([
+    payments[0]!,
+    ['Dot Fox', dot, '9/4/2026', 12, 'Alder Ford'],
+    ['Amy Lee', amy, '9/4/2026', -8, 'Alder Ford'],
+    ['Ida Moss', null, '9/4/2026', -5, 'Alder Ford'],
+  ])
+  expect(await happens()).toEqual([])
+  const choice = page.getByLabel('so the sheet does not say which payments came back')
+  await choice.selectOption('above zero: Dot Fox')
+  expect(await happens()).toEqual([['Dot Fox', 'add']])
+  expect(await words(page, '#said')).toContain('2 payments came back and are left out. Paid to: Amy Lee, Ida Moss.')
+  await choice.selectOption('below zero: Amy Lee, Ida Moss')
+  expect(await happens()).toEqual([
+    ['Amy Lee', 'fill in email'],
+    ['Ida Moss', 'add'],
+  ])
+  await choice.selectOption('— choose —')
+  expect(await happens()).toEqual([])
+})
+
 test('nobody is added twice: not whom somebody typed in meanwhile, nor by an answer that got lost, nor by two devices at once', async () => {
   await read()
   await person('dot fox', 'advisor', { source: 'manual', sort: 5 })

@@ -107,6 +107,7 @@ test('a person is who was paid on one account, by their latest name; a name that
     ssns: 1,
     others: [],
     returned: ['Amy Lee'],
+    unclear: null,
     undated: 1,
     unread: ['Una: #REF!'],
   })
@@ -122,13 +123,38 @@ test.each(['8.00 12.00 -8.00', '-8.00 -12.00 8.00', '(8.00) (12.00) 8.00', '-8.0
     ]
     const returned: Cell[][] = [['Cy Dunn', null, '7/9/2026', back, 'Alder Ford']]
     for (const read of [tabs([...rows, ...returned]), [...tabs(rows), ...tabs(returned)]]) {
-      const { people, returned: left } = gather(read, '', 2026)
+      const { people, returned: left } = gather(read, '', 2026, 'below')
       const known = ['Amy Lee', 'Bo Ray', 'Cy Dunn']
       expect([...people.map(({ name }) => name), ...left]).toEqual(known)
       expect(left).toEqual(back === '-' ? [] : ['Cy Dunn'])
     }
   },
 )
+
+test('where most may have come back nobody is taken for paid, until somebody says which amounts were paid out', () => {
+  const day = '7/1/2026'
+  const rows: Cell[][] = [
+    ['Amy Lee', card, day, 8, 'Alder Ford'],
+    ['Bo Ray', other, day, -12, 'Alder Ford'],
+    ['Cy Dunn', null, day, '5.00-', 'Alder Ford'],
+    ['Di Fox', null, day, 'returned', 'Alder Ford'],
+    ['Ed Poe', null, day, null, 'Alder Ford'],
+    ['Old', null, '12/31/2025', -3, 'Alder Ford'],
+  ]
+  const told = (...chosen: ['above' | 'below'] | []) => {
+    const { people, returned, unclear, unread } = gather(tabs(rows), '2026-01-01', 2026, ...chosen)
+    expect([unclear, unread]).toEqual([{ above: ['Amy Lee'], below: ['Bo Ray', 'Cy Dunn'] }, ['Di Fox: returned']])
+    return [people.map(({ name }) => name), returned]
+  }
+  expect([told(), told('above'), told('below')]).toEqual([
+    [['Ed Poe'], []],
+    [
+      ['Amy Lee', 'Ed Poe'],
+      ['Bo Ray', 'Cy Dunn'],
+    ],
+    [['Bo Ray', 'Cy Dunn', 'Ed Poe'], ['Amy Lee']],
+  ])
+})
 
 test('a payout account that has lost its zeros in one row has them from another', () => {
   const whole = '0555444433332222'

@@ -49,7 +49,7 @@ export async function readFile(file: File): Promise<void> {
   const tabs = await tabsOf(file)
   if (mine !== wish) return
   if (!Array.isArray(tabs)) return refuse(tabs)
-  page.BOOK = { file: file.name, tabs }
+  page.BOOK = { file: file.name, tabs, payouts: null }
   tell('message', '')
   build()
   $('said').scrollIntoView({ block: 'nearest' })
