@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate } from './line.ts'
+import { gate, late } from './line.ts'
 
 const { site, open } = frame()
 
@@ -131,6 +131,7 @@ test('one van sends, the other signs, and both move once', async () => {
   )
   await page.locator('#openXferList button').click()
   await shows(page, 'xfer')
+  const { land } = late(site.line, 'kind=eq.transfer')
   await press(page, '#xferSign')
   await settles(() => words(page, '#xferMsg')).toBe('Signed. 3 units are on your van.')
   expect([
@@ -140,6 +141,7 @@ test('one van sends, the other signs, and both move once', async () => {
   expect(await stock()).toEqual(moved)
   await page.locator('#xferBack').click()
   expect(await page.locator('#openXfers').isVisible()).toBe(false)
+  land()
   expect(await page.locator('#handRows td:nth-child(4)').allTextContents()).toEqual(['3'])
 
   // Declined on a sheet that does not know yet.

@@ -5,7 +5,7 @@ import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { page } from '../state.ts'
 import { showXfer, unitsOf, XFER, type Transfer } from './open.ts'
-import { loadOpenXfers } from './waiting.ts'
+import { dropXfer, loadOpenXfers } from './waiting.ts'
 
 const say = (words: string, tone?: 'ok' | 'busy') => tell('xferMsg', words, tone)
 
@@ -22,6 +22,7 @@ async function settled<T extends Transfer>(failed: string, request: PromiseLike<
   if (answer.error) say(whyNot(failed, answer))
   else if (!transfer) say('That transfer could not be read.')
   if (!transfer) return null
+  if (transfer.doc.status !== 'draft') dropXfer(transfer.doc.id)
   void loadOpenXfers()
   showXfer(transfer)
   return transfer

@@ -53,6 +53,12 @@ export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
   return !error
 })
 
+/** Takes a transfer off the list that does not wait any more. */
+export function dropXfer(id: string): void {
+  $('openXferList').querySelector(`[value="${id}"]`)?.closest('li')?.remove()
+  $('openXfers').hidden = !$('openXferList').children.length
+}
+
 export function wireWaiting(): void {
   alsoRead(loadOpenXfers)
   whenChanged(['waiting'], loadOpenXfers)
