@@ -264,6 +264,14 @@ describe('of two tabs with the same calls', () => {
       ['3 calls from the tab “Runsheet Jan-Jun”'],
     ],
     [
+      'so are they where the first and the last one were kept, and the last one put right',
+      'Runsheet OLD',
+      june,
+      '06-05 06-25 07-03',
+      '06-05 06-12 06-19 06-25 07-03',
+      ['2 calls from the tab “Runsheet OLD”', 'left out what the tab “Runsheet OLD” has otherwise: 06/26/2026'],
+    ],
+    [
       'a call that went onto the old one by mistake is read',
       'Runsheet (2)',
       `${june} 07-03 07-17`,

@@ -155,10 +155,14 @@ function copiesLast(tabs: Tab[]): Tab[] {
 function joined(one: Reading, { name, read: other }: Tab): Reading {
   const [there, more] = [callsOf(one), callsOf(other)]
   const isCopy = areCopies(there, more)
-  // Between the first and the last week that both have, a call that only the copy has was corrected or taken off since, and isn't added.
   const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
-  const isBetween = (week: string) => weeks.some(each => each <= week) && weeks.some(each => each >= week)
-  const isKnown = (call: CardVisit) => among(there)(call) || isBetween(weekOf(call))
+  const isBetween = (call: CardVisit) =>
+    weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
+  const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
+  // Between the first and the last week that both have, a call that only the copy has was corrected or taken off since, and isn't added. But where
+  // most of them are gone, somebody has made room for new ones, and the old ones still count.
+  const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
+  const isKnown = (call: CardVisit) => among(there)(call) || (isCleared ? isKept(call) : isBetween(call))
   const added = more.filter(call => !isKnown(call))
   const otherwise = more.filter(call => isKnown(call) && !among(there, saysSame)(call))
   // What can't be read on a copy was corrected since, too, unless it adds calls.
