@@ -211,6 +211,8 @@ test('a figure on the workbook that nobody can read leaves the stored one', asyn
     Object.assign(Array<Cells[0][0]>(16).fill(null), { 0: day, 7: sales, 15: oem })
   const heading = Object.assign(week(0, 'Weekly Sales'), { 0: 'Date' })
   const rows = [heading, week(45_968, '12,50'), week(45_975, '1.2.3', 40), week(45_982, 350)]
+  // Before the area shows, nobody can hand over a workbook.
+  await page.locator('#bookDrop').waitFor()
   await page.locator('#bookFile').setInputFiles({ name: 'North.xlsx', mimeType: '', buffer: workbook({ Sales: rows }) })
   await settles(() => words(page, '#bookSays')).toContain("2 cells can't be read, row 2: 12,50; row 3: 1.2.3")
   await page.getByRole('button', { name: 'Bring it in', exact: true }).click()
