@@ -1,4 +1,8 @@
-import { playYear } from '../soak/calendar.ts'
+import { playCalendar } from '../soak/calendar.ts'
 import { plays } from '../soak/rounds.ts'
 
-plays('a year of calls that are moved at random loses none and doubles none', { first: 1, count: 10, play: playYear })
+plays('a year of calls that are moved at random loses none and doubles none', {
+  first: 1,
+  count: 10,
+  play: playCalendar,
+})

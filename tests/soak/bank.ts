@@ -1,7 +1,6 @@
-// Payouts of several weeks at random: they are counted, corrected both ways, taken off and moved, cards are lost and found, stores change their territory,
-// and the office pastes lists for the bank, less what it is told there to have copied before. In the end everybody has got what they are due, once, though a
-// rep copies the same lists to look at them. Or the rep pastes them, too, and each takes off what either has copied; then nothing is moved: who has paid for
-// what goes to another list can't be told from sums.
+// Payouts of several weeks at random. They are counted, corrected both ways, deleted and moved, people lose their cards, and stores change their
+// territory. Meanwhile the office pastes lists of payouts for the bank, each less what the page says was copied before. In the end the bank has to
+// have paid everybody what they are due, once.
 import { randomUUID } from 'node:crypto'
 import { sum, totOf } from '../../public/session/figures.ts'
 import type { Copied } from '../../public/spiffs/state.ts'
@@ -13,7 +12,11 @@ import { dice } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 
-/** Answers how many acts there were; throws with all of them where somebody was paid twice, or not at all. */
+/**
+ * Answers how many acts there were; throws with all of them where somebody was paid twice, or not at all. Usually a rep copies the same lists only to
+ * look at them. With `isTogether` the rep pastes them for the bank, too, and each of the two takes off what either has copied. No payouts are moved
+ * to another week or territory then: from sums, nobody can tell which of the two has had those paid.
+ */
 export async function playBank(backend: TestBackend, seed: number, steps: number, isTogether = false): Promise<number> {
   const throws = dice(seed)
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(throws() * list.length)]!
@@ -36,8 +39,10 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
   )
 
   const nameOf = (person: Row | Copied) => `${person.account_id} ${person.name}`
+  /** What the bank has paid each person so far. */
   const bank = new Map(people.map(person => [nameOf(person), 0]))
 
+  /** The payouts of a store and week change. `least`: what each person has to be due afterwards, at least. */
   async function count(
     week: string,
     store = oneOf(stores),
@@ -69,13 +74,13 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return `${account_id}: ${some} of ${all.length} from ${week_ending} to ${p_week}`
   }
 
-  async function give(): Promise<string> {
+  async function moveStore(): Promise<string> {
     const [{ id }, to] = [oneOf(stores), oneOf(territories)]
     await office.client.from('accounts').update({ territory_id: to.id }).eq('id', id).throwOnError()
     return `${id} to ${to.id}`
   }
 
-  /** What somebody reads of a list: who stands there with how much, and what of it has been copied for the bank before. */
+  /** What somebody reads on a week's list of a territory: how much each person is due (`now`), and how much of it was copied before (`had`). */
   async function read(who: Login, p_week: string, place: Row): Promise<{ person: string; now: number; had: number }[]> {
     const told = (await ask(who, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
     const paid = await backend.sql(
@@ -84,6 +89,7 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
        where a.territory_id = $1 and week_ending = $2 and account_number is not null group by 1, 2`,
       [place.id, p_week],
     )
+    /** What each person has copied. */
     const copies = [
       ...grouped(
         told.filter(one => one.is_own || isTogether),
@@ -94,7 +100,7 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
       const now = paid.find(one => nameOf(one) === person)?.now ?? 0
       const had = copies.map(copy => {
         const own = copy.filter(one => nameOf(one) === person)
-        // Whom it doesn't name stands there as it was copied.
+        // A copy of the whole list names only people who are due another amount now.
         const isNamed = own.length > 0 || !copy.some(one => one.name === null)
         return isNamed ? sum(own.map(({ was, earlier }) => earlier ?? was)) : now
       })
@@ -102,7 +108,7 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     })
   }
 
-  /** A list goes to the bank less what it has had. Nobody takes money back from there. */
+  /** A list goes to the bank, less what was copied before. Where that was too much, the bank takes no money back. */
   async function paste(p_week: string, place = oneOf(territories), who = office): Promise<string> {
     for (const { person, now, had } of await read(who, p_week, place))
       bank.set(person, sum([bank.get(person), Math.max(0, now - had)]))
@@ -110,12 +116,13 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return `${p_week} ${place.id} pasted by ${who === office ? 'the office' : 'the rep'}`
   }
 
-  async function findCard({ id, name }: Row, account_number: string | null): Promise<string> {
+  /** Null: the person has no card, and so is on no list for the bank. */
+  async function setCard({ id, name }: Row, account_number: string | null): Promise<string> {
     await office.client.from('rn_account_employees').update({ account_number }).eq('id', id).throwOnError()
     return `${id} ${name}: card ${account_number}`
   }
 
-  /** Whoever got too much earns it after all: then all that they are due has to be what they got. */
+  /** Raises what people are due to what the bank has had for them. Only so can both be the same in the end. */
   async function settle(week: string): Promise<string[]> {
     const had = await backend.sql(
       `select h.account_id, e.name, sum(amount)::float as amount from private.bank_had h join rn_account_employees e on e.id = person_id
@@ -128,7 +135,8 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     return said
   }
 
-  async function look(p_week: string): Promise<string> {
+  /** The rep copies a list without paying from it. */
+  async function copy(p_week: string): Promise<string> {
     await ask(rep, 'rn_payouts_copied', { p_week, p_lists: [{ territory_id: north.id }] })
     return `${p_week} copied by the rep`
   }
@@ -137,14 +145,14 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     week => count(week),
     week => count(week),
     week => count(week),
-    ...(isTogether ? [(week: string) => paste(week, north, rep)] : [move, move, move, give, look]),
-    () => findCard(oneOf(people), oneOf([null, '5555 4444', '5555 4444'])),
+    ...(isTogether ? [(week: string) => paste(week, north, rep)] : [move, move, move, moveStore, copy]),
+    () => setCard(oneOf(people), oneOf([null, '5555 4444', '5555 4444'])),
     week => paste(week),
     week => paste(week),
   ]
   try {
     for (let i = 0; i < steps; i++) log.push(await oneOf(acts)(oneOf(weeks)))
-    for (const person of people) log.push(await findCard(person, '5555 4444'))
+    for (const person of people) log.push(await setCard(person, '5555 4444'))
     for (const week of weeks) {
       log.push(...(await settle(week)))
       for (const place of territories) log.push(await paste(week, place))

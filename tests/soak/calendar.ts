@@ -1,4 +1,5 @@
-// Years of one store's calls, arranged by hand at random. Beside the plan stands what its rep would have on a list of his own.
+// A year of one store's calls, which its rep moves, skips and takes back at random. The play keeps a list of its own of when each call should be, and
+// compares the plan with that every day.
 import { callOn, follow, type Planned } from '../../public/calendar/series/follow.ts'
 import { workOf, type Call } from '../../public/calendar/series/work.ts'
 import { rnAddDays } from '../../public/session/index.ts'
@@ -8,14 +9,15 @@ const begin = '2026-09-28'
 const end = '2027-09-28'
 const account = { id: 'A', name: 'Alpha', distributor_id: 'D' }
 
-/** A call on the list: when its rhythm has it, and the day on which it stands; null once it was taken off. */
 interface Due {
+  /** The day on which the store's series wants the call. */
   rhythm: string
+  /** The day for which it is planned; null while it is skipped. */
   day: string | null
 }
 
-/** Throws where plan and list first differ, with what led there. Answers how often something was moved. */
-export function playYear(seed: number): number {
+/** Answers how many changes the rep made. Throws on the first day on which the plan differs from the list, with the last changes. */
+export function playCalendar(seed: number): number {
   const roll = dice(seed)
   const upTo = (n: number) => Math.floor(roll() * n)
   const weeks = [1, 1, 2, 4, 6][upTo(5)]!
@@ -25,7 +27,7 @@ export function playYear(seed: number): number {
   let today = begin
   const told: string[] = []
 
-  /** As the page does whenever it is opened. */
+  /** Adds and drops calls as the page does whenever it is opened. */
   const load = () => {
     const plan = calls.map(call => ({ ...call, account_id: 'A' }) as Call)
     const { add, drop, unpin } = workOf({ accounts: [account], settings: new Map([['A', series]]), calls: plan }, today)
@@ -39,18 +41,19 @@ export function playYear(seed: number): number {
     calls = calls.map(other => (other === call ? { ...call, ...values } : other))
   }
 
-  /** The list, once a call has gone to another day: alone, or with all that come after it. */
+  /** The list after a call has moved to another day. Unless it moves `alone`, all later calls follow it. */
   const moved = (from: string, day: string, alone: boolean): Due[] => {
     const next = list.filter(due => due.rhythm > from && due.rhythm >= today && due.day !== from)
     return list.flatMap(due => {
       const nth = next.indexOf(due) + 1
       const rhythm = rnAddDays(day, nth * 7 * weeks)
       if (due.day === from) return { rhythm: alone ? due.rhythm : day, day }
-      // Of what was off before it, and would lie after it now, nobody knows any more.
+      // A skipped call that was before the moved one, and would be after it now, is forgotten.
       if (alone || !nth) return alone || due.day || due.rhythm < day ? due : []
       return { rhythm, day: due.day === due.rhythm ? rhythm : due.day }
     })
   }
+  /** Whether no two calls would be on the same day. */
   const isClear = (some: Due[]) =>
     [some.map(due => due.day ?? due), some.map(due => due.rhythm)].every(days => new Set(days).size === days.length)
 

@@ -1,6 +1,6 @@
-// Weeks of a territory at random, by the requests that pages send: tokens and bank pay are counted, corrected and moved, expenses typed, sheets
-// turned in and reopened. Each dollar that the rep is owed has to stand on one turned-in sheet, and none of these may change by what happens on
-// another. What a sheet shows is reckoned as its page does it.
+// Check-in sheets of a territory at random, by the requests that pages send: payouts are counted, corrected and moved, expenses typed, and sheets
+// turned in and reopened. Each dollar that the rep is owed has to be claimed by one turned-in sheet, and what happens on one sheet may change no
+// other. The functions of the check-in page say what a sheet claims.
 import { randomUUID } from 'node:crypto'
 import { carriedFrom, carriedTotal, ringsDue, takenAlong } from '../../public/checkin/cover/carried.ts'
 import { periodOf } from '../../public/session/dates/periods.ts'
@@ -13,9 +13,10 @@ import { aDistributor, aRow, aStore, aTerritory, type Answer, type Row } from '.
 import { dice } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18', '2026-09-25']
+/** Turned in at the end, to claim all that is left. */
 const last = '2026-10-02'
 
-async function done(work: Answer): Promise<Row[]> {
+async function rowsOf(work: Answer): Promise<Row[]> {
   const { data, error } = await work
   if (error) throw new Error(error.message)
   return data ?? []
@@ -37,15 +38,19 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
   const sheets = () => rep.client.from('rn_week_checkins')
   await rnLoadWeekEnd(rep.client, distributor_id)
 
-  /** What each turned-in sheet claimed by then, and how much of it was typed beside the cash that was due. */
+  /** What each turned-in sheet claims (`total`), and how much the rep has typed into its box "Rings" beyond the cash that was due (`beside`). */
   const told = new Map<string, { total: number; beside: number }>()
 
+  /**
+   * Puts a week's sheet onto the page, and answers what it claims. `due` is the cash that the rep has paid out, and `rings` what the box for that
+   * says.
+   */
   async function show(week: string) {
     await rnLoadPeriods(rep.client, distributor_id)
     const PER = periodOf(week, territory_id)
     const DATA = await readSheet(rep.client, PER, territory_id, week)
-    const all = (await done(sheets().select().eq('territory_id', territory_id))) as Sheet[]
-    const receipts = (await done(rep.client.from('rn_week_checkin_items').select())) as Receipt[]
+    const all = (await rowsOf(sheets().select().eq('territory_id', territory_id))) as Sheet[]
+    const receipts = (await rowsOf(rep.client.from('rn_week_checkin_items').select())) as Receipt[]
     const of = (sheet?: Sheet) => receipts.filter(({ checkin_id }) => checkin_id === sheet?.id)
     const own = all.find(({ week_ending }) => week_ending === week)
     const CARRIED = takenAlong(all, week, filedWithin(PER)[0]).map(sheet => carriedFrom(sheet, of(sheet)))
@@ -61,7 +66,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
   }
 
   const save = (week_ending: string, values: Row = {}): Promise<Row[]> =>
-    done(
+    rowsOf(
       sheets()
         .upsert({ distributor_id, territory_id, week_ending, ...values }, { onConflict: 'territory_id,week_ending' })
         .select(),
@@ -70,13 +75,13 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
   async function turnIn(week: string): Promise<string> {
     await save(week)
     const { id: p_sheet, due, rings, total } = await show(week)
-    await done(rep.client.rpc('rn_sheet_turn_in', { p_sheet: p_sheet!, p_total: total, p_cash: due }) as never)
+    await rowsOf(rep.client.rpc('rn_sheet_turn_in', { p_sheet: p_sheet!, p_total: total, p_cash: due }) as never)
     const isClaimed = !!page.SHEET!.claim_week
     told.set(week, { total, beside: isClaimed ? 0 : sum([rings, -due]) })
     return `${week} with ${total}`
   }
 
-  /** Also on a turned-in sheet, which then claims that as well. */
+  /** Types expenses into a sheet. One that was turned in claims them, too. */
   async function spend(week: string, values: Row): Promise<string> {
     const before = await show(week)
     await save(week, values)
@@ -87,6 +92,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
     return `${JSON.stringify(values)} in ${week}`
   }
 
+  /** `often`: how often an act is drawn, compared with the others. */
   const acts: [often: number, act: (week: string) => Promise<string>][] = [
     [
       6,
@@ -116,7 +122,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
     [
       1,
       async week => {
-        const runs = await done(
+        const runs = await rowsOf(
           rep.client.from('rn_spiff_runs').select('*, rn_spiff_lines(id)').neq('week_ending', week),
         )
         const run = runs[below(runs.length)]
@@ -134,7 +140,7 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
       3,
       async week => {
         if (!told.delete(week)) return 'open already'
-        await done(
+        await rowsOf(
           sheets().update({ submitted_at: null }).eq('territory_id', territory_id).eq('week_ending', week).select(),
         )
         return `${week} reopened`
@@ -158,8 +164,8 @@ export async function playClaims(backend: TestBackend, seed: number, steps: numb
       log.push(what)
       await check()
     }
-    // What says that it is to be turned in again is, and then the rest.
-    const left = (await done(sheets().select().eq('territory_id', territory_id).order('week_ending'))) as Sheet[]
+    // An open sheet before a turned-in one has to be turned in itself. Whatever is still open after that, the last sheet claims.
+    const left = (await rowsOf(sheets().select().eq('territory_id', territory_id).order('week_ending'))) as Sheet[]
     const closed = [...told.keys()].sort().at(-1) ?? ''
     for (const { week_ending, submitted_at, claim_week } of left)
       if (!submitted_at && !claim_week && week_ending < closed) log.push(await turnIn(week_ending))

@@ -1,15 +1,16 @@
-// A rep's hands and eyes on the visit page: what shows there, and what can be pressed.
+// A rep's hands and eyes on the visit page: what shows there, and what can be pressed. The page's time runs faster than ours, so that plays take
+// less.
 import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { agree } from '../pages/kit.ts'
 import { pause } from './dice.ts'
 
-/** So many seconds pass on the device in one of ours. */
+/** How many seconds pass on a device in one of ours. */
 export const pace = 10
 
 /**
- * Lets a device wait less: what takes a page ten seconds is over after one. Its clock begins an hour late, so that it never comes to run ahead:
- * the backend does not believe such a clock. `shift` puts it forward or back. `isPatient`: an answer may take as long as ever. On a busy machine
- * each would come too late, and the page take that for no signal.
+ * Time on a device runs `pace` times as fast from now on. Its clock begins an hour late, because the backend doesn't believe a clock that is ahead,
+ * and this one gains on it. `isPatient`: pages wait for answers as long as ever. On a busy machine each answer would come too late otherwise, and
+ * pages would take that for no signal.
  */
 export async function hurry(device: BrowserContext, since: number, isPatient = false): Promise<void> {
   await device.addInitScript(agree)
@@ -26,12 +27,12 @@ export async function hurry(device: BrowserContext, since: number, isPatient = f
         static override now = now
       } as DateConstructor
       type Timer = (act: TimerHandler, ms?: number, ...given: unknown[]) => number
-      // The device's own database is no faster than ever: a page gives it three seconds to open.
+      // The device's own database isn't faster than usual, and pages give it three seconds to open.
       const sooner =
         (timer: unknown): Timer =>
         (act, ms = 0, ...given) =>
           (timer as Timer)(act, ms === 3000 ? ms : ms / times, ...given)
-      // Only answers are waited for at intervals.
+      // Pages use intervals only while they wait for answers.
       Object.assign(window, { setTimeout: sooner(later), setInterval: patient ? every : sooner(every) })
     },
     [pace, since, isPatient] as const,
@@ -40,11 +41,12 @@ export async function hurry(device: BrowserContext, since: number, isPatient = f
 
 declare global {
   interface Window {
+    /** How much later it is on a device than by the clock that `hurry` gives it, in milliseconds. */
     shifted?: number
   }
 }
 
-/** So much later than its own time is it on a device from now on, also on pages that stand open there; and its clock is wrong by `strays`. */
+/** Sets the time on all pages of a device: `shifted` milliseconds later than `hurry` has it. Its clock shows `strays` milliseconds more than that. */
 export async function shift(device: BrowserContext, shifted: number, strays = 0): Promise<void> {
   const put = (by: Pick<Window, 'shifted' | 'strays'>) => {
     Object.assign(window, by)
@@ -53,24 +55,28 @@ export async function shift(device: BrowserContext, shifted: number, strays = 0)
   for (const page of device.pages()) await page.evaluate(put, { shifted, strays })
 }
 
-/** Some time on the device. */
+/** Waits while so many milliseconds pass on the device. */
 export const rest = (ms: number) => pause(ms / pace)
 
+/** What a rep sees on the visit page. */
 export interface Sight {
+  /** "pick" is the list, "sheet" the count sheet, "sum" the summary of an order, "held" the documents on this device, and "doc" an invoice. */
   view: string
   store: string
-  /** What the boxes of the sheet hold, each under its part and column. */
+  /** What the boxes of the sheet hold, by part and column, as in "K7-5 count". That of the notes is "notes". */
   boxes: Record<string, string>
   /** The head of a question, and its answers. */
   question: string
   answers: string[]
-  /** A plain yes or no. */
+  /** The page asks a question that can only be answered with yes or no. */
   confirms: boolean
+  /** The messages on the sheet, on the list, about held work and on the summary. */
   sheet: string
   list: string
   held: string
-  state: string
   sum: string
+  /** The line under the store's name. It tells where the call comes from, and whether there is signal. */
+  state: string
 }
 
 export const look = (page: Page): Promise<Sight> =>
@@ -96,7 +102,7 @@ export const look = (page: Page): Promise<Sight> =>
     }
   })
 
-/** Empties the lines in which the page tells something: what stands there afterwards is new. */
+/** Empties the lines for messages: what stands there afterwards is new. */
 export const hush = (page: Page) =>
   page.evaluate(() => {
     for (const id of ['sheetMsg', 'pickMsg', 'heldMsg', 'lostMsg', 'sumMsg', 'heldDocMsg', 'hsMsg'])
@@ -104,8 +110,8 @@ export const hush = (page: Page) =>
   })
 
 /**
- * Waits until the page has done what it was asked for, or asks something itself. `told`: until it has said what came of it, too, in one of
- * these lines, or has gone to the list (`pick`).
+ * Waits until the page has done what it was asked for, or asks a question. `told` names lines for messages and views, as in "sheetMsg pick": the page
+ * also has to show one of these views, or a message in one of these lines.
  */
 export async function done(page: Page, told = ''): Promise<Sight> {
   await page.waitForFunction(
@@ -130,7 +136,9 @@ export async function done(page: Page, told = ''): Promise<Sight> {
   return look(page)
 }
 
-/** What keeps somebody from going on: views and buttons that are out of reach, and what the tabs of the device wait for. */
+/**
+ * What keeps the rep from going on, for a report: views and buttons that can't be used, messages, and the locks that the device's tabs hold or want.
+ */
 export const waitsFor = (page: Page): Promise<string> =>
   page.evaluate(async () => {
     const { held = [], pending = [] } = await navigator.locks.query()
@@ -139,7 +147,7 @@ export const waitsFor = (page: Page): Promise<string> =>
     return JSON.stringify({ off, told, held: held.map(({ name }) => name), pending: pending.map(({ name }) => name) })
   })
 
-/** Waits until an order has become paper, or why not is told or asked. */
+/** Waits until an order has become documents, or the page says or asks something instead. */
 export async function raised(page: Page): Promise<Sight> {
   await page.waitForFunction(
     () => {
@@ -174,7 +182,7 @@ export async function press(page: Page, button: string): Promise<void> {
   await page.locator(button).first().click({ timeout: 20_000 })
 }
 
-/** Answers false where the button went before it could be pressed. */
+/** Whether the button could be pressed. It may vanish before that. */
 export const clicked = (button: Locator): Promise<boolean> =>
   button.click({ timeout: 2000 }).then(
     () => true,
@@ -185,7 +193,7 @@ export async function answer(page: Page, words: string): Promise<void> {
   await page.locator('#mAsk.on #askBtns button', { hasText: words }).click({ timeout: 20_000 })
 }
 
-/** Types into a box, unless it is fixed. While the page takes no keys it waits, as a hand would have to. */
+/** Types into a box. Answers false if the box can't be changed. While the page takes no keys, the hand waits. */
 export async function write(page: Page, box: string, text: string): Promise<boolean> {
   const outcome = await page.waitForFunction(
     ([name, typed]) => {

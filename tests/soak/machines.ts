@@ -1,5 +1,6 @@
-// A store's machines at random, by several people at the same moment: lent and collected, with and without paper, not returned after all, never
-// there, printed, signed and cleared. Each machine is in one place, and paper that was signed lists what was signed for.
+// A store's machines at random, by three people at the same moment: machines are lent and collected, with and without paper, returns are taken back,
+// machines deleted, and paper is printed, signed and cleared of its signature. Each machine has to be in one place, and signed paper has to list what
+// was signed for.
 import { randomUUID } from 'node:crypto'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { inkOf } from '../ink.ts'
@@ -7,14 +8,16 @@ import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, wrongStock, t
 import { dice } from './dice.ts'
 
 const day = '2026-10-09'
-/** What people may well be told when somebody else was quicker. */
+/** Refusals that are right when somebody else was quicker. */
 const isExpected = /stays on it|nothing to sign for|stands at the store again/
 
+/** All machines that the store has or had, with their agreements and their receipts for returns. */
 interface Register {
   machines: Row[]
   agreements: Row[]
   receipts: Row[]
 }
+/** An act in words, and the request that does it. */
 type Act = [words: string, press: () => PromiseLike<{ data: any; error: { message: string } | null }>] // oxlint-disable-line typescript/no-explicit-any
 
 /** Answers how many acts there were; throws with all of them where a rule is broken. */
@@ -22,7 +25,7 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
   const throws = dice(seed)
   const oneOf = <T>(list: readonly T[]): T | undefined => list[Math.floor(throws() * list.length)]
   const log: string[] = []
-  let inks = 0
+  let signatures = 0
 
   const { id: distributor_id } = await aDistributor(backend)
   const territory = await aTerritory(backend, distributor_id)
@@ -37,11 +40,12 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
       await backend.login({ role, distributor_id, ...(role === 'fieldhand' && { territory_id: territory.id }) }),
     )
 
-  /** Machines that came out of somebody's stock. */
+  /** Machines that came from a van or the warehouse, and not from outside. */
   const fromStock = new Set<string>()
-  /** What each signed paper listed when it was first read after that. */
+  /** What each paper listed when it was first read with its signature. */
   const signed = new Map<string, string>()
 
+  /** Draws what somebody does who sees this; undefined where that isn't possible. */
   function act({ machines, agreements, receipts }: Register, { client }: Login): Act | undefined {
     const here = oneOf(machines.filter(({ removed_on }) => !removed_on))
     const back = oneOf(machines.filter(({ removed_on }) => removed_on))
@@ -74,7 +78,7 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
         const p_seen = machines
           .filter(({ agreement_id, return_id }) => [agreement_id, return_id].includes(paper.id))
           .map(({ id, cost, returned_condition }) => (paper.jurisdiction ? { id, cost } : { id, returned_condition }))
-        const p_ink = { signature: inkOf(inks++ % 130), signed_name: 'Sam' }
+        const p_ink = { signature: inkOf(signatures++ % 130), signed_name: 'Sam' }
         return [`sign ${paper.id}`, () => client.rpc('rn_equipment_sign', { p_paper: paper.id, p_seen, p_ink })]
       },
       () => {
@@ -96,7 +100,7 @@ export async function playMachines(backend: TestBackend, seed: number, turns: nu
       [distributor_id],
     )
     const movesOf = new Map(moved.map(({ id, qty }) => [id, qty]))
-    // Those of a machine that was deleted come to nothing.
+    // A deleted machine leaves movements without its id. They have to cancel out.
     if (movesOf.get(null)) throw new Error(`Deleted machines have left ${movesOf.get(null)} in stock.`)
     for (const { id, removed_on } of machines) {
       const should = (fromStock.has(id) ? -1 : 0) + (removed_on ? 1 : 0)

@@ -1,17 +1,18 @@
-// Two acts in the same moment: while a rep signs, counts or plans, the office moves the store or the rep, or a colleague turns in the week. What
-// stands afterwards is what one of them after the other would have left.
+// Two acts in the same moment: while a rep signs, counts or plans, the office moves the store or the rep, or a colleague turns in the week.
+// Afterwards the database has to hold what the two would have left one after the other, in either order.
 import { randomUUID } from 'node:crypto'
 import { aShop, now, press, raise, type Press, type Shop } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, aVan, wrongStock, type Row } from '../backend/make.ts'
 import { dice, pause, tookTooLong } from './dice.ts'
 
+/** A store with its rep and van, and the people and places around them. */
 interface Route extends Shop {
   backend: TestBackend
   south: Row
   admin: Login
   shelf: Row[]
-  /** The call that stands with its paper. */
+  /** The request that has made the store's call and its documents. */
   before: Press
   invoice: Row
   own: { distributor_id: string; account_id: string }
@@ -19,7 +20,7 @@ interface Route extends Shop {
 
 type Answer = { data: any; error: { code?: string; message: string } | null } // oxlint-disable-line typescript/no-explicit-any
 type Act = () => PromiseLike<Answer>
-/** Makes what the act needs, and answers how it is pressed. */
+/** Makes what an act needs, and answers the act: its one request. */
 type Ready = (at: Route) => Act | Promise<Act>
 
 const day = '2026-10-14'
@@ -43,6 +44,7 @@ async function aRoute(backend: TestBackend): Promise<Route> {
   return { ...at, backend, south, admin, shelf, before, invoice: docs[0], own }
 }
 
+// `rpc`, `add` and `put` answer a request that isn't sent yet.
 const rpc =
   ({ client }: Login, name: string, args: object): Act =>
   () =>
@@ -57,6 +59,7 @@ const put =
     client.from(table).update(values).eq('id', id).select('id')
 
 const weekOf = ({ distributor_id, territory }: Route) => ({ distributor_id, territory_id: territory.id })
+/** The part of a request for documents that saves their call. */
 const saving = ({ p_save }: Press, more: Row = {}) => ({
   p_visit: p_save!.visit,
   p_lines: p_save!.lines,
@@ -75,7 +78,7 @@ async function signing({ invoice }: Route, by: Login): Promise<Act> {
   })
 }
 
-/** A call that was made, billed and signed for without signal. Its count has landed. */
+/** Sends held documents that were made and signed without signal. The count of their call has been sent before. */
 async function landing(at: Route): Promise<Act> {
   const held = press(at, at.rep, { '002310': 2 })
   await rpc(at.rep, 'rn_visit_save', saving(held))()
@@ -88,7 +91,7 @@ async function landing(at: Route): Promise<Act> {
   return rpc(at.rep, 'rn_paper_land', { p_visit: held.p_visit, p_docs })
 }
 
-/** A machine at the store that came off the van, on an agreement. */
+/** Lends the store a machine from the van, on an agreement. */
 async function aMachine({ backend, rep, van, own }: Route): Promise<{ machine: Row; agreement: string }> {
   const { distributor_id } = own
   await aRow(backend, 'rn_equipment_terms', { distributor_id, jurisdiction: 'CO', title: 'Loan', body: 'One.' })
@@ -101,7 +104,7 @@ async function aMachine({ backend, rep, van, own }: Route): Promise<{ machine: R
 const collecting = ({ rep, own }: Route, { id }: Row): Act =>
   rpc(rep, 'rn_equipment_collect', { p_account: own.account_id, p_machines: [{ id }], p_on: day, p_receipt: null })
 
-/** A week in which the store pays somebody in cash. */
+/** Saves that the store pays somebody in cash. */
 async function paying({ backend, rep, own }: Route): Promise<{ line: Row; save: Act }> {
   const payee = await aRow(backend, 'rn_account_employees', { ...own, name: 'Amy', kind: 'advisor' })
   const line = { id: randomUUID(), employee_id: payee.id, payee_name: 'Amy', payout_type: 'Spiff', method: 'cash' }
@@ -189,7 +192,7 @@ const acts: Record<string, Ready> = {
     add(rep, 'rn_planned_calls', { ...own, territory_id: territory.id, planned_on: '2027-01-05', pinned: true }),
 }
 
-/** What others do meanwhile to where it lands. */
+/** What others do meanwhile. Each changes where the rep's act belongs, or whether the rep may do it. */
 const changes: Record<string, Ready> = {
   'the store moves': ({ admin, store, south }) => put(admin, 'accounts', store, { territory_id: south.id }),
   'the rep moves': ({ admin, rep, south }) => put(admin, 'profiles', rep, { territory_id: south.id }),
@@ -223,7 +226,7 @@ const levelling = (at: Route, by: Login, lines: Row[]): Act => {
   return rpc(by, 'rn_visit_save', saving(press(at, by, { '002310': 1 }), { p_levels }))
 }
 
-/** What a store waits for comes in. */
+/** The warehouse receives a part that the store has ordered specially. */
 const supplying: Ready = async ({ backend, admin, rep, own, distributor_id }) => {
   const asked = { part_no: '77A', qty: 2, requested_by: rep.id, raised_by: rep.id }
   const approved = { approved_at: now(), approved_by: admin.id }
@@ -237,7 +240,7 @@ const supplying: Ready = async ({ backend, admin, rep, own, distributor_id }) =>
   return rpc(admin, 'rn_stock_order_receive', { p_doc: stock_doc_id, p_received: [{ id, qty: 2 }] })
 }
 
-/** A rep brings himself what a driver would have brought. */
+/** A rep takes over what a driver should have brought. */
 const takingOver: Ready = async at => {
   const { backend, rep, own, before } = at
   await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [own.account_id])
@@ -245,7 +248,7 @@ const takingOver: Ready = async at => {
   return rpc(rep, 'rn_call_carry', { p_visit: before.p_visit })
 }
 
-/** What two reps do to the same goods, paper and shelf. */
+/** More pairs of acts, on the same goods, documents or shelf. */
 const couples: [words: string, one: Ready, other: Ready][] = [
   ['count the van | a colleague signs', counting, at => signing(at, at.mate)],
   [
@@ -323,6 +326,7 @@ const couples: [words: string, one: Ready, other: Ready][] = [
   ],
 ]
 
+/** Each act of a rep together with each change by others, and the couples. */
 const pairs = [
   ...couples,
   ...Object.entries(acts).flatMap(([act, one]) =>
@@ -330,7 +334,10 @@ const pairs = [
   ),
 ]
 
-/** Whether an act did what it was for. Only a sentence is a refusal: who waits for whom in a circle takes locks in the wrong order. */
+/**
+ * Sends a request, and answers whether it did what it was for. The database may refuse it with a sentence for people (`P0001`). Any other error is a
+ * fault, for instance when two acts take locks in different orders and wait for each other.
+ */
 async function isDone(act: Act): Promise<boolean> {
   const { data, error } = await act()
   if (tookTooLong(error)) return isDone(act)
@@ -339,8 +346,8 @@ async function isDone(act: Act): Promise<boolean> {
 }
 
 /**
- * All that a distributor has on file, but for moments and ids, which are others each time, and for two tables: the rows of one are only right
- * added up, and of two calls of one day the other takes that with the higher id for the later one.
+ * All rows of a distributor, to be compared with those of another run: moments and ids are replaced. Two tables are left out. The rows of
+ * `rn_account_tallies` are right only in their sum, and `rn_shelf_years` takes the call with the higher id for the later one of a day.
  */
 async function onFile({ backend, distributor_id, ...known }: Route): Promise<string[]> {
   const tables = await backend.sql<{ name: string }>(
@@ -365,11 +372,12 @@ async function onFile({ backend, distributor_id, ...known }: Route): Promise<str
 
 const today = () => new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
 
-/** Plays one pair in both orders, and then `times` in the same moment. */
+/** Plays one pair of acts in both orders, and then so many `times` in the same moment. Throws where that leaves something else than either order. */
 export async function playMoments(backend: TestBackend, seed: number, times: number): Promise<number> {
   const began = today()
   const throws = dice(seed)
   const [words, one, other] = pairs[seed % pairs.length]!
+  /** Plays the pair at a new store. `meet` has the two acts done. Answers whether each was, and then all rows. */
   const play = async (meet: (one: () => Promise<boolean>, other: () => Promise<boolean>) => Promise<boolean[]>) => {
     const at = await aRoute(backend)
     const [first, second] = [await one(at), await other(at)]

@@ -1,6 +1,6 @@
-// Calls and their paper at random, by the requests that pages send: several people save, raise, sign, pull and void, some of it is held without signal
-// and lands late, and any of it may be sent again. What a call orders stands on its paper once, what was signed for stays as it is, and nothing that is
-// sent again changes anything.
+// Calls of one store and their paper at random, by the requests that pages send. Several people save orders, make documents of them, and sign, pull
+// and void these. Some requests were held without signal and are sent late, and any may be sent again. What a call orders has to be billed once,
+// signed documents have to stay as they are, and a request that is sent again may change nothing.
 import { randomUUID } from 'node:crypto'
 import { aShop, now, press, type Press } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
@@ -9,10 +9,11 @@ import { inkOf } from '../ink.ts'
 import { dice, tookTooLong } from './dice.ts'
 import { deliveryOf, inWords, layDown, settingsBy } from './settings.ts'
 
-/** One is billed by its maker, one is in no catalogue, and `special` no van carries in some plays. */
+/** 500 is billed by its maker, and NEW is not in the catalogue. In some plays, no van carries `special`. */
 const parts = ['002310', '77A', '500', 'NEW']
 const special = '77A'
 const [day, week] = ['2026-10-14', '2026-10-16']
+/** Tables in which a repeated request may change nothing, without their prefix `rn_`. */
 const books = ['visits', 'visit_lines', 'invoices', 'invoice_lines', 'invoice_totals', 'payments', 'stock_moves']
 
 /** Answers how many acts there were; throws with all of them where a rule is broken. */
@@ -22,7 +23,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
   const settings = settingsBy(dice(seed + 1))
   const log = [inWords(settings)]
-  let inks = 0
+  let signatures = 0
 
   const at = await aShop(backend, settings.rules)
   const { distributor_id, territory, store, van, rep, mate, products } = at
@@ -39,26 +40,30 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   const keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
   const sql = (text: string) => backend.sql(text, [distributor_id])
 
-  /** When a call was saved: never twice in the same moment. */
+  /** When a call was saved last. Each save is a second later than the one before. */
   let clock = Date.parse(`${day}T15:00:00Z`)
+  /** Calls with their documents that were made without signal, and wait for it. */
   const held: { by: Login; asked: Press }[] = []
+  /** All requests that were answered. */
   let sent: { by: Login; name: string; asked: Row }[] = []
-  /** What each signature was given for. */
+  /** The lines that each signature was given for, by its id. */
   const signed = new Map<string, string>()
 
-  /** Whoever is told of goods that are billed twice may be told again, once ink was cleared. */
+  // Two columns are left out: they say who is to be told of goods that are billed twice. After a signature was cleared, these people may be told
+  // again.
   const rows = books.map(
     name =>
       `select '${name} ' || (to_jsonb(t) - '{billed_twice,unread_by}'::text[])::text as row from rn_${name} t where distributor_id = $1`,
   )
   const onFile = async () => (await sql(rows.join(' union all '))).map(({ row }) => row as string)
 
+  /** Sends a request once more. `isLate`: other requests came between. */
   async function again({ by, name, asked }: (typeof sent)[0], isLate = false): Promise<void> {
     const before = await onFile()
     const { data, error } = await by.client.rpc(name, asked)
     if (tookTooLong(error)) return again({ by, name, asked }, isLate)
     if (error) throw new Error(`${name}, sent again: ${error.message}`)
-    // By then paper may be open that wasn't: it follows its call, and the answer says so.
+    // Documents that were signed at first may be open by now. They follow their call again, and the answer says so.
     const { docs = [], gone = [] } = data.followed ?? {}
     if (isLate && (gone.length || docs.some((doc: Row) => doc.changes?.length))) return
     const after = await onFile()
@@ -77,7 +82,10 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return data
   }
 
-  /** What has arrived for the store and is on no other call's paper, by where it lies; `off`: what it has turned down since the call was saved. */
+  /**
+   * How many of `special` the store has ordered, but for those on the documents of other calls: they lie on the van (`here`) or in the warehouse
+   * (`there`), or haven't arrived (`coming`). `off`: how many it has turned down since the call was saved.
+   */
   async function arrivedFor(
     documents: string[],
   ): Promise<{ here: number; there: number; coming: number; off: number }> {
@@ -95,9 +103,12 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     return sums as Awaited<ReturnType<typeof arrivedFor>>
   }
 
-  /** Of what no van carries paper bills what its hand can bring, and whatever else is ordered has been asked for, or the answer says so. */
+  /**
+   * Checks a part that no van carries. A document bills only as many as the rep or the driver can bring. For the rest there has to be a special
+   * order, or the answer has to say that there is none.
+   */
   async function compareSpecial({ docs, unasked }: Row, ordered: number, billed: number): Promise<void> {
-    // A second set by consent takes what the first one waits for.
+    // Somebody has let the call be billed a second time. Those documents take what the first ones wait for.
     const ids = docs.map(({ id }: Row) => id)
     if ((await backend.sql('select from rn_invoices where id = any ($1) and again', [ids])).length) return
     const { here, there, coming, off } = await arrivedFor(ids)
@@ -117,7 +128,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       throw new Error(`${ordered} × ${special} are ordered, ${billed} billed, and nobody has been asked for the rest.`)
   }
 
-  /** What a call orders stands on its paper, or the answer tells what of it doesn't, and what paper bills beyond. */
+  /** The documents of a call bill what it orders, or the answer tells the difference: what is missing, and what is billed beyond the order. */
   async function compare(followed: Row): Promise<void> {
     const { docs, missing, several } = followed
     if (!docs.length || several.length) return
@@ -143,7 +154,8 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     }
   }
 
-  const paper = async (where: string) =>
+  /** Draws one of the documents; undefined where there is none. */
+  const documentWhere = async (where: string) =>
     oneOf(await sql(`select * from rn_invoices where distributor_id = $1 and ${where} order by created_at, id`)) as
       | Row
       | undefined
@@ -154,7 +166,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
 
   const inkBy = (received_by: string) => ({
     ink_id: randomUUID(),
-    signature: inkOf(inks++ % 130),
+    signature: inkOf(signatures++ % 130),
     signed_at: now(),
     received_by,
   })
@@ -167,14 +179,14 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   })
   const handover = (by: Login) => ({ delivered_at: now(), delivered_by: by.id, doc_date: day, week_ending: week })
 
-  /** A new call, or another order on one that stands. */
-  async function sheet(by: Login): Promise<Press> {
+  /** A new call with its order, or another order on a call that is there. */
+  async function someOrder(by: Login): Promise<Press> {
     const calls = await sql(
       `select id, status, updated_at::text, (select coalesce(jsonb_agg(l order by sort), '[]') from rn_visit_lines l where visit_id = v.id) as lines
        from rn_visits v where distributor_id = $1 order by created_at`,
     )
     const call = throws() < 0.2 ? undefined : oneOf(calls)
-    // All as it stands, nothing any more, or something else here and there.
+    // The same order again (1), nothing any more (0), or other numbers of some parts (null).
     const times = oneOf([1, 0, null, null, null, null])
     const order: Record<string, number> = {}
     for (const part of parts) {
@@ -188,6 +200,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
     log.push(`  ${asked.p_visit.slice(0, 4)}: ${JSON.stringify(order)}`)
     return asked
   }
+  /** The part of a request for documents that saves their call. */
   const saving = ({ p_save }: Press) => ({
     p_visit: p_save!.visit,
     p_lines: p_save!.lines,
@@ -196,9 +209,9 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
   })
 
   const acts: Record<string, (by: Login) => Promise<unknown>> = {
-    save: async by => send(by, 'rn_visit_save', saving(await sheet(by))),
+    save: async by => send(by, 'rn_visit_save', saving(await someOrder(by))),
     async raise(by) {
-      const asked = await sheet(by)
+      const asked = await someOrder(by)
       if (throws() < 0.3)
         for (const { head } of asked.p_docs)
           if (head.kind !== 'credit') Object.assign(head, { status: 'ordered', ordered_at: now() })
@@ -209,11 +222,11 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
         asked.p_beside = standing.map(({ id }) => id)
       }
       await send(by, 'rn_paper_raise', asked)
-      // Unheard, it is held like work without signal.
+      // The answer was lost, and the device holds the request, to be sent again.
       if (throws() < 0.2) held.push({ by, asked })
     },
     async hold(by) {
-      const asked = await sheet(by)
+      const asked = await someOrder(by)
       for (const doc of asked.p_docs) {
         const ink = throws() < 0.8 ? inkBy('Pat') : null
         Object.assign(doc, { ink, payment: ink && money(), submit: ink && throws() < 0.7 ? handover(by) : null })
@@ -229,7 +242,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       if (!by || !asked) return
       const save = saving(asked)
       let answer = await send(by, 'rn_visit_save', save)
-      // Laid on top of what has been saved since.
+      // Somebody has saved the call since. This save is laid on top of that.
       while (answer.newer) {
         save.p_seen = answer.visit.updated_at
         save.p_visit = { ...save.p_visit, updated_at: new Date((clock += 1000)).toISOString() }
@@ -239,7 +252,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       if (p_docs.length) await send(by, 'rn_paper_land', { p_visit, p_docs })
     },
     async sign(by) {
-      const doc = await paper(`status <> 'void' and signed_at is null`)
+      const doc = await documentWhere(`status <> 'void' and signed_at is null`)
       if (!doc) return
       const { mark } = (await by.client.rpc('rn_paper', { p_id: doc.id }).throwOnError()).data as Row
       await send(by, 'rn_sign', {
@@ -250,22 +263,22 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       })
     },
     async clear(by) {
-      const doc = await paper(`status <> 'void' and signed_at is not null`)
+      const doc = await documentWhere(`status <> 'void' and signed_at is not null`)
       if (doc) await change(by, 'rn_invoices', doc, { signature: null })
     },
     async void(by) {
-      const doc = await paper(`status not in ('draft', 'void')`)
+      const doc = await documentWhere(`status not in ('draft', 'void')`)
       if (doc) await change(by, 'rn_invoices', doc, { status: 'void' })
     },
     async delete(by) {
-      const doc = await paper(`status = 'draft'`)
+      const doc = await documentWhere(`status = 'draft'`)
       if (!doc) return
       await by.client.from('rn_invoices').delete().eq('id', doc.id).throwOnError()
-      // Whoever didn't hear that it was raised may do it once more.
+      // A request that had made this document would rightly make it anew.
       sent = sent.filter(({ asked }) => !JSON.stringify(asked).includes(doc.id))
     },
     async pull() {
-      const doc = await paper(`status = 'ordered' and signed_at is null and delivered_at is null`)
+      const doc = await documentWhere(`status = 'ordered' and signed_at is null and delivered_at is null`)
       if (!doc) return
       const [line] = await backend.sql(
         'select id, qty, qty_asked from rn_invoice_lines where invoice_id = $1 and qty > 1 order by sort',
@@ -276,7 +289,7 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       await change(keeper, 'rn_invoices', doc, { pulled_by: doc.pulled_by ? null : keeper.id })
     },
     async 'correct the purchase order'(by) {
-      const doc = await paper(`status <> 'void'`)
+      const doc = await documentWhere(`status <> 'void'`)
       if (doc) await change(by, 'rn_invoices', doc, { customer_po: `PO ${below(99)}` })
     },
     async 'a special order arrives'(by) {
@@ -297,19 +310,20 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
       await by.client.from('rn_special_order_turndowns').insert(unwanted).throwOnError()
     },
     async 'delete a product'() {
-      // No page does this, and whoever does it by hand leaves what stores wait for.
+      // No page deletes products. Whoever does it in the database spares those that stores wait for.
       const product = products.find(({ oem, part_no }) => !oem && !(isSpecial && part_no === special))
       if (!product) return
       products.splice(products.indexOf(product), 1)
       await backend.sql('delete from rn_products where id = $1', [product.id])
     },
     async again() {
-      // To raise paper late is a press of its own: it makes what is missing by now.
+      // Without requests for unsigned documents: sent late, these rightly make what is missing by then.
       const late = sent.slice(-20).filter(({ asked }) => !asked.p_docs?.some((doc: Row) => doc.ink === null))
       if (late.length) await again(oneOf(late), true)
     },
   }
 
+  /** Throws where a rule is broken: on signed documents, on stock, or on the status of a call. */
   async function check(): Promise<void> {
     const documents = await sql(
       `select document_no, status, kind, ink_id, signed_at, ordered_at,
@@ -324,12 +338,12 @@ export async function playPaper(backend: TestBackend, seed: number, steps: numbe
         throw new Error(`${document_no} was signed for ${signed.get(ink_id)}, and bills ${own}.`)
       if (signed_at) signed.set(ink_id, own)
       const gone = kind !== 'oem' && ['issued', 'signed'].includes(status) ? qty : 0
-      // A driver brings them from a building of which no books are kept.
+      // A driver brings the goods from a warehouse without books.
       const isUnbooked = ordered_at && settings.warehouse !== 'kept'
       if (status !== 'ordered' && !isUnbooked && moved !== -gone)
         throw new Error(`${document_no} bills ${gone}, and ${-moved} have left.`)
     }
-    // What comes in for its store leaves an open call as it is: that may be on its order.
+    // Once special orders have arrived for its store, an open call may owe nothing any more. It stays open all the same.
     const [call] = await backend.sql(
       `select id, status from rn_visits v where distributor_id = $1 and status <> private.status_by_paper(id)
          and not (status = 'open' and exists (select from rn_visit_lines where visit_id = v.id and part_no = $2 and ordered > 0))`,

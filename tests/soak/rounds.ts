@@ -1,21 +1,21 @@
-// Plays at random: every run of the tests the same few rounds, `npm run soak` others, for as long as it is told.
+// Random plays as tests. `npm test` plays the same few rounds each time, and `npm run soak` others for some minutes.
 import { expect, test } from 'vitest'
 
 const minutes = Number(process.env.SOAK_MINUTES ?? 0)
 const named = Number(process.env.SOAK_SEED ?? 0)
 
-/** More than what every run plays. */
+/** Whether `npm run soak` has started this. Its plays may be longer. */
 export const isSoak = !!(minutes || named)
-/** A single round is played again, by its seed. */
+/** Whether only one round is played, again, by its seed. */
 export const isNamed = !!named
 
 interface Rounds {
-  /** With which seed every run begins, and how many it plays. */
+  /** The first seed of `npm test`, and how many it plays. */
   first: number
   count: number
-  /** How many are under way at once. */
+  /** How many rounds `npm run soak` plays at once. */
   atOnce?: number
-  /** Answers how much was played. */
+  /** Plays one round and answers how much was done in it. A test in which nothing was done fails. */
   play: (seed: number) => number | Promise<number>
 }
 
@@ -39,11 +39,11 @@ export const plays = (rule: string, { first, count, atOnce = 1, play }: Rounds):
               saidAt = Date.now()
             }
           } catch (error) {
-            // The report waits for all that is under way.
+            // The test runner reports the error only once all rounds have ended.
             if (minutes) console.error(`${seed}: ${rule}?`, error)
             throw error
           }
-          // Nobody could stop a worker that never waits.
+          // A play without any waiting would keep the test runner from stopping this.
           await new Promise(setImmediate)
         }
       }

@@ -1,18 +1,18 @@
-// `npm run soak`: plays random days for ten minutes, or for as many as are named (`npm run soak -- 60`). A failure names its seed, and
-// `npm run soak -- 0 4711` plays that day again.
+// `npm run soak` runs all random plays for ten minutes, and `npm run soak -- 60` for an hour. A failure names its seed: `npm run soak -- 0 4711`
+// plays that one again.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { startPostgres } from '../postgres.ts'
 
 const root = join(import.meta.dirname, '../..')
 const [minutes = '10', seed = ''] = process.argv.slice(2)
-// The embedded engine does one thing after the other: acts only meet on a server.
+// The embedded database does one thing after the other. Only on a server do acts of the same moment meet.
 const postgres = process.env.DATABASE_URL ? null : await startPostgres()
 if (!postgres && !process.env.DATABASE_URL)
   console.log('There is no Postgres server here and none could be installed, so acts that should meet will queue.')
 const { status } = spawnSync(
   join(root, 'node_modules/.bin/vitest'),
-  // All at once: one after the other they would take as many times as long.
+  // All test files run at once, because each plays for the whole time.
   [
     'run',
     '--project',

@@ -1,14 +1,14 @@
-// What a distributor has laid down, drawn anew for each play: where all of them are of one kind, faults hide in the others.
+// Random settings of a distributor, other ones for each play. Faults would hide in any that no play has.
 import type { TestBackend } from '../backend/kit.ts'
 import { aGrant, aWarehouse, type Row } from '../backend/make.ts'
 
 export interface Settings {
-  /** Its place is on the books, never was, or was switched off. */
+  /** Whether there are books of its stock: yes, never, or not any more. */
   warehouse: 'kept' | 'none' | 'off'
   hasDrivers: boolean
-  /** Reps may pull and hand over what drivers would. */
+  /** Reps may pull deliveries in the warehouse and bring them, as drivers do. */
   repsDeliver: boolean
-  /** As `rn_distributor_settings` has them. */
+  /** Columns of `rn_distributor_settings`. */
   rules: Row
 }
 
@@ -30,7 +30,7 @@ export function settingsBy(throws: () => number): Settings {
   }
 }
 
-/** Lays them down for a distributor whose rules are written. Answers its warehouse; null where no books of one are kept. */
+/** Grants what the settings allow, and makes the warehouse. Answers the warehouse; null where there are no books of it. The caller writes `rules`. */
 export async function layDown(backend: TestBackend, distributor_id: string, settings: Settings): Promise<Row | null> {
   await aGrant(backend, distributor_id, 'driver', 'deliver')
   await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_orders')
@@ -42,7 +42,7 @@ export async function layDown(backend: TestBackend, distributor_id: string, sett
   return null
 }
 
-/** How its territories have what stores order brought to them. */
+/** A row of `rn_territory_settings`: whether drivers bring what stores order. */
 export const deliveryOf = (distributor_id: string, territory_id: string, { hasDrivers }: Settings): Row => ({
   distributor_id,
   territory_id,

@@ -1,5 +1,5 @@
-// Stores of several territories at random: they buy, pay, are paid and lent machines, move and turn out to be copies, while sheets are turned in and
-// reopened. Every dollar stands on one sheet, and what was turned in says the same for good, whatever happens elsewhere.
+// Check-in sheets of several territories at random. Stores buy, pay, pay their people, borrow machines, move to other territories and are deleted as
+// copies, while sheets are turned in and reopened. Every dollar has to stand on one sheet, and a turned-in sheet has to stay as it was.
 import { randomUUID } from 'node:crypto'
 import { rnAddDays, totOf } from '../../public/session/index.ts'
 import type { TestBackend } from '../backend/kit.ts'
@@ -7,11 +7,14 @@ import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type 
 import { dice } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
-/** What people may well be told. */
+/** Refusals that are right. */
 const isExpected =
   /exist only there|claimed with the week|Reopen that one first|never changed back|cannot become|Void it instead|No week ends on|turned in already/
 
-/** All that stands on sheets, turned in or open, and what it comes to there. Cash has to be claimed by the very sheet that it stands on. */
+/**
+ * What stands on each sheet, turned in or open: sums of sales, payments, payouts and lent machines. Cash payouts count only if that very sheet has
+ * claimed them.
+ */
 const standing = `
   select place as territory, sheet.week_ending::text as week, what, sum(amount)::float as amount
   from (
@@ -23,7 +26,7 @@ const standing = `
     union all select account_id, sheet_date + 3, 'lent', 1, null from rn_equipment_agreements) filed
   join accounts a on a.id = account_id
   cross join private.sheet_of(account_id, week) place
-  -- One that was turned in by itself beneath a later one has that leave it what stands there.
+  -- Days may be covered by a later sheet, too. They belong to the one that was turned in for their own week.
   left join lateral (
     select id, week_ending from rn_week_checkins c
     where territory_id = place and submitted_at is not null
@@ -31,7 +34,7 @@ const standing = `
   where a.distributor_id = $1 and week >= private.periods_began(place) and (what <> 'cash' or claimed_on is not distinct from sheet.id)
   group by 1, 2, 3 order by 3`
 
-/** The same of turned-in sheets as they were kept, which is what people read. */
+/** The same sums by the answers that were stored with turned-in sheets. People read those. */
 const kept = `
   select territory_id as territory, week_ending::text as week, what, sum(amount)::float as amount
   from private.sheet_readings join rn_week_checkins c on c.id = sheet_id
@@ -41,22 +44,25 @@ const kept = `
     union all select 'lent', 1 from jsonb_array_elements(reading -> 'agree')) told
   where c.distributor_id = $1 group by 1, 2, 3`
 
+/** For each turned-in sheet, the cash that its rep has paid out (`due`), and the expenses that it claims (`claimed`). */
 const spent = `
   select territory_id as territory, week_ending::text as week, private.rings_due(c)::float as due, (
     select sum(coalesce(exp_rings, 0) + coalesce(exp_gas, 0))::float from rn_week_checkins
     where id = c.id and claim_week is null or territory_id = c.territory_id and claim_week = c.week_ending) as claimed
   from rn_week_checkins c where distributor_id = $1 and submitted_at is not null`
 
-/** What was done and isn't void. A sheet that has counted a sale goes on doing so while its ink is missing. */
+/** All sales that have to stand on sheets. A turned-in sheet goes on counting a sale while its signature is missing. */
 const sold = `
   select coalesce(sum(amount), 0)::float as amount from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
   where i.distributor_id = $1 and status <> 'void' and delivered_at is not null and (signed_on_paper or off_week is not null)`
 
+/** Where an act happens. */
 interface On {
   store: Row
   territory: string
   week: string
 }
+/** May answer more about the act, for the log. */
 type Act = (on: On) => Promise<unknown>
 
 /** Answers how many acts there were; throws with all of them where a dollar is missing or stands twice, or a turned-in sheet has changed. */
@@ -73,31 +79,32 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
   const admin = await backend.login({ role: 'distributor_admin', distributor_id })
   const { client } = admin
   const territories: string[] = []
-  const found = async (values: Row = {}): Promise<string> => {
+  const addTerritory = async (values: Row = {}): Promise<string> => {
     const { id } = await aTerritory(backend, distributor_id, values)
     territories.push(id)
     return id
   }
-  for (let i = 0; i < 2; i++) await found({ periods_began_on: '2026-08-29' })
+  for (let i = 0; i < 2; i++) await addTerritory({ periods_began_on: '2026-08-29' })
   const stores: string[] = []
-  /** All have the same call, as copies do that somebody has imported. */
-  const open = async () => {
+  /** All stores have the same call. Otherwise none could be deleted as a copy of another. */
+  const addStore = async () => {
     const store = await aStore(backend, { id: territories[stores.length % 2], distributor_id })
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, state: 'CO' })
     const { id: visit_id } = await aCall(backend, store)
     await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7', counted: 1 })
     stores.push(store.id)
   }
-  for (let i = 0; i < 2; i++) await open()
+  for (let i = 0; i < 2; i++) await addStore()
 
+  /** What all sheets together have to say, besides sales. */
   const done = { taken: 0, bank: 0, cash: 0, lent: 0 }
-  /** What each sheet has said since it was turned in. */
+  /** What each turned-in sheet said when it was first read after that. */
   const told = new Map<string, string>()
 
   const write = async (table: string, id: string, values: Row): Promise<void> => {
     await client.from(table).update(values).eq('id', id).throwOnError()
   }
-  /** An answer that is lost makes people press again. */
+  /** Now and then a request is sent twice, as by somebody who got no answer and presses again. */
   const press = async (name: string, args: object): Promise<Row | null> => {
     if (throws() < 0.15) await client.rpc(name, args)
     return (await client.rpc(name, args).throwOnError()).data
@@ -117,7 +124,7 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
     done.taken += amount
   }
 
-  /** Weeks end on Fridays, or these days later. */
+  /** How many days after Friday weeks end: 0 or 2. */
   let late = 0
   const acts: [often: number, words: string, act: Act][] = [
     [
@@ -215,7 +222,7 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
         const proof = await press('rn_account_delete', { p_id, p_copy_of: oneOf(stores.filter(id => id !== p_id)) })
         if (proof) return 'not one'
         stores.splice(stores.indexOf(p_id), 1)
-        await open()
+        await addStore()
       },
     ],
     [
@@ -229,7 +236,7 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
       1,
       'moved to a new territory',
       async ({ store }) => {
-        if (territories.length < 3) await write('accounts', store.id, { territory_id: await found() })
+        if (territories.length < 3) await write('accounts', store.id, { territory_id: await addTerritory() })
       },
     ],
     [8, 'turned in', async on => write('rn_week_checkins', await sheetOf(on), { submitted_at: new Date() })],
@@ -291,7 +298,7 @@ export async function playSheets(backend: TestBackend, seed: number, steps: numb
         'select *, greatest(private.periods_began(territory_id), private.periods_began($2))::text as began from accounts where id = $1',
         [oneOf(stores), territory],
       )) as [Row]
-      // What is older than a territory's first period stands on no sheet.
+      // Whatever happens before the first period of a territory stands on no sheet.
       const week = oneOf(weeks.map(friday => rnAddDays(friday, late)).filter(one => one >= store.began))
       if (!week) continue
       const what = await act({ store, territory, week }).catch((error: Error) => {

@@ -1,44 +1,50 @@
-// What a rep typed on the visit page, and what the page said of it. Each figure is written once in a whole day, so it is known wherever it turns up.
+// What a rep typed on the visit page, what the page said of it, and where it stands. Each figure and note is typed once only, so it can be told from
+// all others wherever it turns up.
 import type { TestBackend } from '../backend/kit.ts'
 
 /**
- * `typed`: on a sheet, or left behind as a draft. `saved`: the rep was told so. `gone`: thrown away or written over, and never to come back.
- * `either`: nobody was told; it may stand or not.
+ * What the rep knows of a text. `typed`: it isn't saved yet, and stands on a sheet or in a draft. `saved`: the page has said so. `gone`: it was
+ * thrown away or written over, and may not come back. `either`: the rep can't know whether it is saved.
  */
 type Fate = 'typed' | 'saved' | 'gone' | 'either'
 
+/** A figure or a note that was typed. */
 export interface Entry {
   text: string
+  /** The id of the store. */
   store: string
+  /** The box by part and column, as in "K7-5 count", or "notes". */
   box: string
   fate: Fate
+  /** What has led to its fate. */
   why: string
-  /** The call on which it was saved. */
+  /** The call on which it was saved; null before that. */
   visit: string | null
-  /** Who saved it last. */
+  /** The tab that saved it last, or typed it. */
   tab: string
-  /** On how many sheets it stood unsaved. */
+  /** On how many sheets it stood before it was saved. It may be on as many calls. */
   copies: number
 }
 
-/** Where something stands: on which call, in which box. A stock level belongs to the store. */
+/** A box in which a text stands. */
 export interface Place {
+  /** The id of the call. Of a stock level in the database, it is that of the store. */
   visit: string
   box: string
+  /** It is held on a device, and hasn't reached the database. */
   held: boolean
 }
 
+/** The places of each text. */
 export type Standing = Map<string, Place[]>
 
+/** A call, or the shelf of a store. */
 interface Kept {
   id: string
   notes?: string | null
   rows: { part_no: string; counted?: number | null; ordered?: number | null; lost_qty?: number | null }[]
   pars: { part_no: string; par?: number | null }[]
 }
-
-/** Columns of a line whose boxes a rep types into. */
-const boxOf = (part: string, column: string) => `${part} ${column}`
 
 function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): void {
   const put = (figure: string | number | null | undefined, box: string) => {
@@ -47,14 +53,14 @@ function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): voi
   }
   for (const note of notes?.split('\n') ?? []) put(note.trim(), 'notes')
   for (const { part_no, counted, ordered, lost_qty } of rows) {
-    put(counted, boxOf(part_no, 'count'))
-    put(ordered, boxOf(part_no, 'order'))
-    put(lost_qty, boxOf(part_no, 'lost'))
+    put(counted, `${part_no} count`)
+    put(ordered, `${part_no} order`)
+    put(lost_qty, `${part_no} lost`)
   }
-  for (const { part_no, par } of pars) put(par, boxOf(part_no, 'par'))
+  for (const { part_no, par } of pars) put(par, `${part_no} par`)
 }
 
-/** Everything that is on file for a distributor. */
+/** Where all texts of a distributor stand in the database. */
 export async function onFile(backend: TestBackend, distributor: string): Promise<Standing> {
   const calls = await backend.sql<Kept & { id: string }>(
     `select v.id, v.notes, '[]'::json as pars, coalesce((select json_agg(
@@ -72,7 +78,7 @@ export async function onFile(backend: TestBackend, distributor: string): Promise
   return all
 }
 
-/** The same of the counts that a device holds. */
+/** Adds to `all` the places of what devices hold. */
 export function heldThere(all: Standing, counts: import('../../public/data/index.ts').VisitJob[]): Standing {
   for (const { head, rows, parRows } of counts) add(all, { id: head.id, notes: head.notes, rows, pars: parRows }, true)
   return all

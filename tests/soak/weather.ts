@@ -1,10 +1,10 @@
-// The line between a rep and the backend, as it is on the road.
+// The line between a device and a server, as it is on the road.
 import type { Call, Line } from '../pages/line.ts'
 import { pause } from './dice.ts'
 
 /**
- * `rough`: a request or its answer is lost now and then, or a write refused. `silent`: nothing is answered. `away`: nobody is there. `deaf`: paper
- * lands, and its device doesn't hear of it.
+ * `slow`: requests take longer. `rough`: now and then a request or its answer is lost, or a write is refused. `silent`: requests get no answer.
+ * `away`: they fail at once. `deaf`: held documents reach the database, and the answer is lost.
  */
 export type Weather = 'good' | 'slow' | 'rough' | 'silent' | 'away' | 'deaf'
 
@@ -14,11 +14,12 @@ const refusal = {
   body: Buffer.from('{"message":"out of order","code":"XX000"}'),
 }
 
-/** `arrives` hears of every write that reaches the backend, whoever hears its answer. */
+/** `arrives` is called for each write that reaches the server, even if its answer is lost. */
 export function weatherOn(line: Line, throws: () => number, arrives: (call: Call) => void) {
   let weather: Weather = 'good'
-  let clears = () => {}
+  /** Settles with the next change of the weather. Until then, requests of silent weather wait. */
   let changes = Promise.resolve()
+  let clears = () => {}
   const change = (to: Weather) => {
     weather = to
     clears()
