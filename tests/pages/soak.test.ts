@@ -1,4 +1,4 @@
-import { play } from '../soak/play.ts'
+import { playHeldWork } from '../soak/held-work.ts'
 import { plays } from '../soak/rounds.ts'
 import { frame } from './frame.ts'
 
@@ -7,5 +7,5 @@ const { site } = frame()
 plays('whatever a rep was told is safe arrives once, in its latest state', {
   first: 33,
   count: 2,
-  play: async seed => (await play(site, seed, 120)).calls,
+  play: async seed => (await playHeldWork(site, seed, 120)).calls,
 })

@@ -1,5 +1,5 @@
-// A long day played at random: a rep with a shared tablet, two tabs and a bad signal, against the real backend. In the end the
-// backend must hold what the rep was told is safe, once and in its latest state, and nothing else.
+// A long day of held work at random. The tablet is shared, has one or two tabs and a bad signal, and runs only the shared scripts, without the visit
+// page. In the end the database has to hold what the rep was told is saved, once and in its latest state, and nothing else.
 import type { Page } from 'playwright-core'
 import type { Login } from '../backend/kit.ts'
 import { aRow } from '../backend/make.ts'
@@ -19,11 +19,13 @@ import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools 
 import type { Way } from '../pages/line.ts'
 import { dice, pause } from './dice.ts'
 
-/** What the rep knows of a call. Where a save was cut off before any word of it, more than one state may be on file, or none. */
+/** What the rep knows of a call. */
 interface Call {
   store: Store
   count: Count
+  /** Its counts, as JSON. After saves that were cut off there are several, and any of them may be in the database. */
   figures: string[]
+  /** Whether a save was ever answered. Otherwise the call may not be in the database at all. */
   certain: boolean
   paper: Paper | null
 }
@@ -40,7 +42,7 @@ interface Played {
 }
 
 const day = '2026-03-06'
-/** The visit page's hook: the call that the rep is working on is left alone. */
+/** Runs in each page. Held work of the store on which the rep is working (`account`) isn't sent, as on the visit page. */
 function aPage(): void {
   const at = window as unknown as { account: string | null }
   at.account = null
@@ -48,7 +50,8 @@ function aPage(): void {
     (job.kind === 'invoice' ? job.payload.account_id : job.payload.head.account_id) === at.account
 }
 
-export async function play(site: TestSite, seed: number, steps: number): Promise<Played> {
+/** Answers what was played; throws with the last acts where the database holds something else. */
+export async function playHeldWork(site: TestSite, seed: number, steps: number): Promise<Played> {
   const throws = dice(seed)
   const below = (n: number) => Math.floor(throws() * n)
   const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
@@ -63,13 +66,14 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   const mate = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Moe' })
   const driver = await site.backend.login({ role: 'driver', distributor_id })
   const device = await site.device()
-  // Hours pass here within seconds, for the server as well: to no tablet its own clock runs ten times as fast.
+  // Hours pass within seconds here. The answers of the backend show the same time: the tablet would take its own clock for wrong otherwise.
   let now = Date.now()
   await stopTime(device, now)
 
   const calls = new Map<string, Call>()
   let tabs: Tab[] = []
   let weather: 'fine' | 'bad' | 'silent' | 'none' = 'fine'
+  /** Settles with the next change of the weather. Until then, requests of silent weather wait. */
   let clears = () => {}
   let changes = new Promise<void>(done => {
     clears = done
@@ -97,14 +101,17 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await (to === 'none' ? site.line.cut() : site.line.mend())
   }
 
-  /** Time goes on, on every tab. */
+  /** So many milliseconds pass on all tabs. */
   const wait = async (ms: number) => {
     await device.clock.runFor(ms)
     now += ms
     await pause(below(6))
   }
 
-  /** Waits for something that a tab does, while time and weather go on; undefined when the tab is closed over it. */
+  /**
+   * Waits for something that a tab does, while time and weather go on. Answers undefined if it fails, for instance because the tab is closed
+   * meanwhile.
+   */
   async function during<T>(tab: Tab, doing: Promise<T>, mayClose = false): Promise<T | undefined> {
     let done = false
     const outcome = doing.then(
@@ -118,7 +125,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
       },
     )
     for (let i = 0; !done; i++) {
-      // On a good line only a slow machine lets anybody wait, and that is not what is played here.
+      // On a good line, the rep would wait only because this machine is slow. So no time passes on the tabs before their requests are answered.
       if (weather === 'fine') await Promise.all(tabs.map(({ page }) => quiet(page)))
       if (done) break
       await wait(300)
@@ -173,9 +180,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   async function aSave(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
     const own = [...calls.values()].filter(call => call.store === store)
-    // A sheet begun anew takes the place of a held count, and its order that of paper made from it.
+    // Usually the rep saves the store's call again. Now and then it is a new one, which takes the place of a held count. Where there is paper, that
+    // would no longer bill what its call orders, so the rep stays with that call.
     const known = throws() < 0.85 ? own[0] : own.find(({ paper }) => paper)
-    // A part may be taken off the call, or come back to it. Once there is paper, the order is fixed.
+    // A part may leave the call, or come back. Once there is paper, the order stays as it is.
     const parts = known?.paper ? known.count.payload.rows.length : throws() < 0.3 ? 1 : 2
     const figures = Array.from({ length: parts }, () => below(9))
     const count = aCount(store, rep, day, figures, known?.count.payload)
@@ -192,7 +200,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     const visit = outcome?.visit ?? count.payload.head.id
     const before = calls.get(visit)
     const certain = outcome?.told === 'sent' || outcome?.told === 'held'
-    // It may have taken the place of a count that was held for the store.
+    // The save may have replaced a count that was held for the store.
     if (!outcome) for (const call of calls.values()) if (call.store === store) call.figures.push(told)
     count.payload.head.id = visit
     for (const row of count.payload.rows) row.visit_id = visit
@@ -206,9 +214,11 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     if (tabs.includes(tab)) await leave(tab)
   }
 
-  /** The held screen: paper is made, signed and submitted, each step written back from what the page has in hand. */
+  /**
+   * Makes held documents, has them signed, and submits them. As on the screen for these, the page reads them once, and each step writes them back.
+   */
   async function somePaperwork(tab: Tab): Promise<void> {
-    // After a save that gave no word nobody knows which order paper is made from.
+    // After a save without an answer, nobody knows from which order the documents would be made.
     const call = oneOf(
       [...calls.values()].filter(({ certain, figures, paper }) => certain && (paper ?? figures.length === 1)),
     )
@@ -277,7 +287,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await leave(tab)
   }
 
-  /** The Visits list: held work is sent by hand, whatever else may be sending it. */
+  /** Sends all held work as the button on the Visits list does, even while other tabs are sending it. */
   const sendByHand = (tab: Tab) =>
     during(
       tab,
@@ -314,7 +324,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await signIn(rep)
     const [tab] = tabs
     for (let i = 0; i < 25; i++) {
-      // Paper that nobody has signed today goes no other way.
+      // Paper that isn't signed is only sent by hand on its own day.
       await sendByHand(tab!)
       const left = await during(
         tab!,
@@ -377,7 +387,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   }
 }
 
-/** Everything that was told, and nothing else. */
+/** Throws where the database doesn't hold all that the rep was told, or holds more. */
 function compare(
   calls: Map<string, Call>,
   { visits, documents }: Awaited<ReturnType<typeof onFile>>,
