@@ -1,5 +1,5 @@
-// A warehouse that buys what is suggested, week after week: a van loads what it is told to, and drivers bring the rest. The shelf never runs empty, nor
-// fills up with what nobody needs.
+// A warehouse that buys what the application suggests, week after week. A van loads what it is told to load, stores buy from it, and drivers bring
+// other stores their goods. The warehouse may neither run empty nor fill up with what nobody needs.
 import type { TestBackend } from '../backend/kit.ts'
 import {
   aCall,
@@ -18,13 +18,13 @@ import { weeks } from '../../public/order/weeks.ts'
 import { rnAddDays } from '../../public/session/index.ts'
 import { dice } from './dice.ts'
 
-/** Units a case, and what a store takes a call. Q is billed by its maker, and goes out on slips. */
+/** How many units are in a case, and how many a store usually takes with a call. Q is billed by its maker, and so goes on OEM slips. */
 const parts = { A: [12, 10], B: [4, 3], Q: [6, 5] } as const
 type Part = keyof typeof parts
 const names = Object.keys(parts) as Part[]
 
-/** Answers how many weeks there were; throws with the shelf's story where it went wrong. */
-export async function playYear(backend: TestBackend, seed: number, length: number): Promise<number> {
+/** Answers how many weeks were played. Throws where the warehouse runs empty or has far too much, with all that it bought and gave away. */
+export async function playPurchases(backend: TestBackend, seed: number, length: number): Promise<number> {
   const throws = dice(seed)
   const takes = (part: Part) => Math.round(parts[part][1] * (0.5 + throws()))
   const log: string[] = []
@@ -61,6 +61,7 @@ export async function playYear(backend: TestBackend, seed: number, length: numbe
     stores.push({ store, isDriven })
   }
 
+  /** What a place has of each part. */
   const holds = async ({ id }: Row): Promise<Record<Part, number>> => {
     const rows = await backend.sql(
       'select part_no, sum(qty)::float as qty from rn_stock_moves where location_id = $1 group by 1',
@@ -68,6 +69,7 @@ export async function playYear(backend: TestBackend, seed: number, length: numbe
     )
     return { A: 0, B: 0, Q: 0, ...Object.fromEntries(rows.map(({ part_no, qty }) => [part_no, qty])) }
   }
+  /** A call at which the store ordered these goods. */
   const called = (store: Row, visit_date: string, goods: Row, status = 'complete') =>
     aCall(backend, store, { visit_date, week_ending: visit_date, status }).then(async call => {
       for (const [part_no, ordered] of Object.entries(goods))
@@ -143,7 +145,7 @@ export async function playYear(backend: TestBackend, seed: number, length: numbe
     log.push(`${day}: loaded ${rows.map(({ part_no, load_qty }) => `${part_no} ${load_qty}`).join(', ')}`)
   }
 
-  /** Sold off the van as far as it goes, or brought by a driver. */
+  /** A store orders about as much as usual, as far as the goods are there. They are sold from the van, or brought by a driver. */
   async function call({ store, isDriven }: (typeof stores)[number], day: string): Promise<void> {
     const there = await holds(isDriven ? warehouse : van)
     const goods = Object.fromEntries(
@@ -179,13 +181,13 @@ export async function playYear(backend: TestBackend, seed: number, length: numbe
       for (const part of names) {
         const [size, usual] = parts[part]
         if (least[part] <= 0) throw new Error(`The warehouse has no ${part}.`)
-        // Three weeks of what all stores take at most, and a case that was begun.
+        // At most what all stores can take in three weeks, and one case more: only whole cases are bought.
         if (most[part] > 3 * stores.length * 1.5 * usual + size)
           throw new Error(`The warehouse has too much of ${part}.`)
       }
     }
   } catch (error) {
-    throw new Error([`Year ${seed}:`, ...log, String(error)].join('\n  '), { cause: error })
+    throw new Error([`Purchases ${seed}:`, ...log, String(error)].join('\n  '), { cause: error })
   }
   return length
 }

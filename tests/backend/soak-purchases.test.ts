@@ -1,6 +1,6 @@
 import { afterAll, beforeAll } from 'vitest'
+import { playPurchases } from '../soak/purchases.ts'
 import { isSoak, plays } from '../soak/rounds.ts'
-import { playYear } from '../soak/year.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -12,5 +12,5 @@ afterAll(() => backend?.stop())
 plays('a warehouse that buys what is suggested never runs empty, nor over', {
   first: 1,
   count: 1,
-  play: seed => playYear(backend, seed, isSoak ? 52 : 8),
+  play: seed => playPurchases(backend, seed, isSoak ? 52 : 8),
 })
