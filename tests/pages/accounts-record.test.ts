@@ -259,6 +259,20 @@ describe('a save', () => {
     expect([await settings('phone, terms'), await contacts()]).toEqual([['catalogue', 'Net 30'], ['Olga']])
   })
 
+  test('leaves a card that somebody is in, and shows what was read meanwhile once they have left', async () => {
+    site.line.by(refusing('rn_account_settings'))
+    const page = await open()
+    await unfold(page)
+    await page.locator('#f_phone').focus()
+    site.line.by()
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    await settles(() => said(page)).toBe('')
+    await page.locator('#f_notes').focus()
+    expect(await value(page, 'f_phone')).toBe('')
+    await page.locator('#f_people [data-column=name]').first().focus()
+    await settles(() => value(page, 'f_phone')).toBe('555 0100')
+  })
+
   test('says that the store was deleted meanwhile, whichever card was changed', async () => {
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
     const [one, other] = [await open(), await open()]

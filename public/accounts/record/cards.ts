@@ -1,8 +1,9 @@
 // The cards of an account's record, and which of them hold unsaved changes.
 import { inDoubt } from '../../data/index.ts'
+import { afterPress } from '../../page/index.ts'
 import { askDiscard } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
-import type { Account } from '../state.ts'
+import { $, isCovered } from '../../theme/index.ts'
+import { page, type Account } from '../state.ts'
 
 /** What became of saving one card. */
 export interface Step {
@@ -110,7 +111,18 @@ export function seed(account: Account): void {
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
-/** Shows what was read since, unless the card holds unsaved changes or is in use. */
+/** Shows what was read since, unless the card holds unsaved changes. If somebody is in the card, it waits until they have left. */
 export function refill(card: RecordCard, account: Account): void {
-  if (clean.has(card) && !isChanged(card) && !isInUse(card)) fill(card, account)
+  if (!clean.has(card) || isChanged(card)) return
+  if (!isInUse(card)) return fill(card, account)
+  const host = $(card.at!)
+  const leave = ({ relatedTarget }: FocusEvent) => {
+    // A question about the card takes the focus, too, and gives it back.
+    if (host.contains(relatedTarget as Node | null) || isCovered()) return
+    host.removeEventListener('focusout', leave)
+    afterPress(host, () => {
+      if (page.CURRENT?.id === account.id) refill(card, page.CURRENT)
+    })
+  }
+  host.addEventListener('focusout', leave)
 }
