@@ -39,10 +39,12 @@ async function called(date: string, ...lines: Row[]): Promise<void> {
   for (const line of lines) await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, ...line })
 }
 
-const choose = (page: Page, ...files: [name: string, content: Buffer][]) =>
-  page
+async function choose(page: Page, ...files: [name: string, content: Buffer][]): Promise<void> {
+  await page.locator('#drop:enabled').waitFor()
+  await page
     .locator('#files')
     .setInputFiles(files.map(([name, buffer]) => ({ name, buffer, mimeType: 'application/octet-stream' })))
+}
 
 async function downloaded(page: Page): Promise<Buffer> {
   const [file] = await Promise.all([page.waitForEvent('download'), page.locator('#cards [data-out]').click()])
