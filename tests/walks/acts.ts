@@ -1,4 +1,5 @@
-// What a walk is made of. Each act finds its own way from wherever its page stands, so that any other can be left out.
+// The acts of a walk, as a rep does them on the pages. Each finds its way from whatever page is open, so it also works when acts before it are left
+// out.
 import type { Page } from 'playwright-core'
 import type { TestBackend } from '../backend/kit.ts'
 import { aRow } from '../backend/make.ts'
@@ -12,26 +13,26 @@ export interface Act {
   part?: Part
   /** How many, or which of several documents. */
   n?: number
-  /** Declines what is asked. */
+  /** The rep says no to whatever the page asks. */
   no?: boolean
-  /** What the van lacks is lost; else it is invoiced all the same. */
+  /** Parts that the van lacks are noted as lost sales. Otherwise they are invoiced all the same. */
   lost?: boolean
-  /** With the warehouse's button, for one document alone, and the like. */
+  /** The second way to do this: with the warehouse's button for instance, or for one document alone. */
   other?: boolean
-  /** On a colleague's device. */
+  /** A colleague does it, on another device. */
   mate?: boolean
-  /** No answer of this act comes through. */
+  /** All answers of the database are lost. */
   unheard?: boolean
 }
 
 export interface Rep extends Device {
   backend: TestBackend
   world: World
-  /** What all pages have said since the last act. */
+  /** All messages and questions of the pages since the last act. */
   heard: string[]
-  /** What an act itself has found wrong. */
+  /** Faults that the acts themselves have found. */
   wrong: string[]
-  /** Whose acts come together at the store. */
+  /** Everybody who has worked at the store so far. */
   people: Set<World['rep']>
 }
 
@@ -39,7 +40,7 @@ const yes: Answers = { yes: true }
 const visits = ({ world }: Rep, more = '') => `visit.html?t=${world.territory.id}${more}`
 const ofStore = (rep: Rep) => visits(rep, `&a=${rep.world.store.id}`)
 
-/** After "Submit" a page goes back by itself. Where it does so just now, that breaks off the way to anywhere else. */
+/** Goes to a page. After "Submit", the open page goes back by itself, which may break this off: then it is tried again. */
 async function leaveFor(page: Page, address: string): Promise<void> {
   try {
     await page.goto(address)
@@ -54,7 +55,7 @@ export async function go({ page, heard }: Rep, address: string, answers = yes): 
   await talk(page, answers, heard)
 }
 
-/** The store's open call, or a new one. */
+/** Shows the count sheet of the store's open call, or of a new one. Answers whether that worked. */
 async function toSheet(rep: Rep): Promise<boolean> {
   const { page } = rep
   for (const [view, back] of [
@@ -69,7 +70,7 @@ async function toSheet(rep: Rep): Promise<boolean> {
 async function toSummary(rep: Rep): Promise<boolean> {
   const { page, heard } = rep
   if (await shows(page, '#v-sum.on')) return true
-  // A finished call has one, too.
+  // The sheet of a finished call has a summary, too.
   if (!(await shows(page, '#v-sheet.on')) && !(await toSheet(rep))) return false
   await press(page, '#toSummary')
   await talk(page, yes, heard)
@@ -91,9 +92,9 @@ async function order({ page, heard }: Rep, part: string, n: number): Promise<voi
   await talk(page, yes, heard)
 }
 
-const inked = '(signature is not null or signed_on_paper)'
+const isSigned = '(signature is not null or signed_on_paper)'
 
-/** Opens one of the store's documents: with 0 the one that shows, else the first. */
+/** Opens one of the store's documents for which `which` holds, in SQL. With 0 that is the one on the screen, if it is among them. */
 async function toPaper(rep: Rep, which: string, n = 0): Promise<boolean> {
   const { page, backend, world, isAway } = rep
   if (isAway) return false
@@ -110,6 +111,7 @@ async function toPaper(rep: Rep, which: string, n = 0): Promise<boolean> {
   return shows(page, '#v-doc.on')
 }
 
+/** An act that opens such a document and presses these buttons there. */
 const onPaper =
   (which: string, ...buttons: string[]) =>
   async (rep: Rep, { n }: Act): Promise<void> => {
@@ -118,7 +120,7 @@ const onPaper =
     await talk(rep.page, yes, rep.heard)
   }
 
-/** The main button of the summary, or the warehouse's. */
+/** Makes documents from the order: with the main button of the summary, or with `other` by the warehouse's. `isCareful`: nothing is billed twice. */
 export async function raise(rep: Rep, { no, lost, other }: Partial<Act>, isCareful = false): Promise<void> {
   const { page, heard, wrong, backend, world } = rep
   if (!(await toSummary(rep))) return
@@ -130,11 +132,12 @@ export async function raise(rep: Rep, { no, lost, other }: Partial<Act>, isCaref
   const pressed = (other && (await press(page, '#sumDeliver'))) || (await press(page, '#sumInvoice'))
   const before = heard.length
   await talk(page, { yes: !no, short: lost ? 'lost' : 'invoice', isCareful }, heard)
-  // Behind a question still stands what was said before.
+  // The page may not tell the rep to press the very button that was pressed. Messages from before the press don't count: they still show behind a
+  // question.
   const again = heard.slice(before).find(words => /on no document yet — press/.test(words) && !stood.includes(words))
-  // What has arrived since a call was over joins it once its paper has opened it again.
+  // Two cases are right. Special orders that have arrived since the call was finished join it only when the press has opened it again.
   const hasArrived = over.length > 0 && /(^|\. )[\d.]+ × SPECIAL is on no document yet/.test(again ?? '')
-  // What a colleague has ordered comes with the save behind the press, and is billed once it was seen.
+  // And the press saves the call, which brings what a colleague has ordered. The rep sees that first, and bills it with another press.
   const isTheirs = rep.people.size > 1 && stood.some(words => words.startsWith('Nothing left to raise'))
   const isLate = hasArrived || isTheirs
   if (pressed && !no && again && !isLate) wrong.push(`the button that was pressed is named as the way: ${again}`)
@@ -145,8 +148,8 @@ const sign =
   async (rep: Rep, { n, other }: Partial<Act>): Promise<void> => {
     const { page, heard } = rep
     if (await shows(page, '#v-held.on')) return signHeld(rep, submits)
-    if (!(await toPaper(rep, `not ${inked} and status <> 'signed'`, n)) || !(await press(page, '#signDoc'))) return
-    // Machines that are sold have their numbers asked first.
+    if (!(await toPaper(rep, `not ${isSigned} and status <> 'signed'`, n)) || !(await press(page, '#signDoc'))) return
+    // For machines, the page asks for their serial numbers first.
     if ((await rest(page)).asks === 'mSerial' && (await press(page, '#serialSkip'))) await rest(page)
     if (!(await shows(page, '#signBy'))) {
       await talk(page, yes, heard)
@@ -161,7 +164,7 @@ const sign =
       const { said, asks } = await rest(page)
       heard.push(...said)
       if (!asks) return
-      // Refused, or without an answer.
+      // The signature was refused, or got no answer.
       if (asks === 'mSign' && (await press(page, '#signCancel'))) continue
       await talk(page, yes, heard)
     }
@@ -179,7 +182,7 @@ async function draw(page: Page): Promise<void> {
 
 async function signHeld({ page, heard }: Rep, submits: boolean): Promise<void> {
   for (let i = 0; i < 3 && (await press(page, '#heldDocs [data-act=sign]')); i++) {
-    // Whether something is meant to have no price.
+    // The page asks whether the store shall get something without a price.
     if ((await rest(page)).asks === 'rnConfirm') await press(page, '#rnConfYes')
     await page.locator('#hsBy').fill('Pat')
     await press(page, '#hsPaper')
@@ -189,14 +192,16 @@ async function signHeld({ page, heard }: Rep, submits: boolean): Promise<void> {
     await talk(page, yes, heard)
 }
 
+/** How many saves and sets of documents a device holds. */
 export const heldOn = (page: Page): Promise<number> => page.evaluate(() => window.rnOutbox?.count() ?? 0).catch(() => 0)
 
+/** A document that bills something else than its call orders. */
 interface News {
   visit: string
   doc: { says: { part_no: string; qty: number }[] }
 }
 
-/** What has landed behind an act, and is told on the list to whoever comes there next. */
+/** What the Visits list will tell the rep of held work that was sent in the background. */
 export const newsOn = (page: Page): Promise<string[]> =>
   page
     .evaluate(() =>
@@ -207,7 +212,7 @@ export const newsOn = (page: Page): Promise<string[]> =>
     )
     .catch(() => [])
 
-/** Waits until all that the device holds has gone. */
+/** Waits until all that the device holds was sent, and helps with the button now and then. */
 export async function send(rep: Rep): Promise<void> {
   const { page, heard, wrong } = rep
   if (!(await heldOn(page))) return
@@ -220,7 +225,7 @@ export async function send(rep: Rep): Promise<void> {
   if (await heldOn(page)) wrong.push(`held work never goes: ${await page.locator('#heldCard').innerText()}`)
 }
 
-/** What stands in the sheet's boxes, or beside them for its earlier calls. */
+/** What the sheet orders of each part (`now`), or what it shows beside the boxes of earlier calls (`past`). */
 const ordersOn = (page: Page, which: 'now' | 'past') =>
   page.evaluate(
     its =>
@@ -233,7 +238,7 @@ const ordersOn = (page: Page, which: 'now' | 'past') =>
     { now: '[data-box=order]', past: '.hist span' }[which],
   )
 
-/** The office decides by the page's own requests. */
+/** Somebody in the office decides on a special order, by the request that the page sends. */
 async function decide(who: World['rep'], id: string, change: object, { backend }: Rep): Promise<void> {
   const [row] = await backend.sql<{ seen: string }>(
     'select updated_at::text as seen from rn_special_orders where id = $1',
@@ -245,7 +250,8 @@ async function decide(who: World['rep'], id: string, change: object, { backend }
     .eq('id', id)
   if (error) throw new Error(`The office was refused: ${error.message}`)
 }
-const requests = async ({ backend, world }: Rep, status: string): Promise<string[]> =>
+/** The ids of the store's special orders with this status. */
+const specialOrders = async ({ backend, world }: Rep, status: string): Promise<string[]> =>
   (
     await backend.sql<{ id: string }>(
       'select id from rn_special_orders where account_id = $1 and status = $2 order by requested_at',
@@ -253,7 +259,7 @@ const requests = async ({ backend, world }: Rep, status: string): Promise<string
     )
   ).map(({ id }) => id)
 
-/** On the van with the next load, unless a driver brings it. */
+/** A special order reaches the van with a load. Where a driver brings it, there is no load. */
 async function load(rep: Rep, id: string): Promise<void> {
   const { backend, world } = rep
   await backend.sql('select private.send_special_order($1)', [id])
@@ -271,6 +277,7 @@ async function load(rep: Rep, id: string): Promise<void> {
   if (error) throw new Error(`The load was refused: ${error.message}`)
 }
 
+/** An act that presses a button in the summary, and then these others. */
 const inSummary =
   (button: string, ...more: string[]) =>
   async (rep: Rep): Promise<void> => {
@@ -288,11 +295,11 @@ export const acts = {
     await talk(rep.page, yes, rep.heard)
   },
   raise: async (rep: Rep, act: Act) => raise(rep, act),
-  /** The store's latest finished call, and its paper. */
+  /** Makes documents from the store's latest finished call. */
   past: async (rep: Rep, act: Act) => {
     if (await toPast(rep)) await raise(rep, act)
   },
-  /** Another call beside the one that is open. */
+  /** Saves a new call although another one may be open. */
   another: async (rep: Rep, { part = 'A', n = 1 }: Act) => {
     await go(rep, `${ofStore(rep)}&new=1`)
     if (!(await shows(rep.page, '#v-sheet.on #saveVisit'))) return
@@ -318,16 +325,17 @@ export const acts = {
   reload: async ({ page, heard, wrong, backend, world, people }: Rep) => {
     const isSheet = await shows(page, '#v-sheet.on #saveVisit')
     const open = await backend.sql(`select from rn_visits where account_id = $1 and status = 'open'`, [world.store.id])
-    // A colleague may have ordered otherwise, or finished the call, which has them then.
+    // Orders may rightly change if a colleague has changed them, or has finished the call.
     const isTheirs = people.size > 1 || (!open.length && (await shows(page, '#sheetSub')))
     const before = isSheet && !isTheirs ? await ordersOn(page, 'now') : []
     await page.reload()
-    // Asked which call is meant, nobody says that it is the same one.
+    // If the page asks which call is meant, the answer may name another one.
     const isSame = !(await rest(page)).asks
     await talk(page, yes, heard)
     if (!isSame || !(await shows(page, '#v-sheet.on #saveVisit'))) return
     const after = await ordersOn(page, 'now')
-    // A call whose paper was all signed on the device is done there, and the next one begins. Beside that one, spellings of a part stand together.
+    // If all documents were signed on this device, the call is finished here and a new one begins. Its sheet shows the finished one beside the boxes,
+    // where both spellings of a part are added up.
     const past = after.length ? [] : await ordersOn(page, 'past')
     const lost = before.filter(
       ({ part, ordered }) =>
@@ -339,8 +347,8 @@ export const acts = {
 
   sign: sign(false),
   signSubmit: signAndSubmit,
-  submit: onPaper(`${inked} and status <> 'signed'`, '#issueDoc'),
-  clear: onPaper(inked, '#docMore', '#signClear'),
+  submit: onPaper(`${isSigned} and status <> 'signed'`, '#issueDoc'),
+  clear: onPaper(isSigned, '#docMore', '#signClear'),
   deleteDraft: onPaper(`status = 'draft'`, '#docMore', '#delDoc'),
   void: onPaper(`status <> 'draft'`, '#docMore', '#voidDoc'),
   carry: onPaper(`status = 'ordered'`, '#docMore', '#carryDoc'),
@@ -355,15 +363,15 @@ export const acts = {
       await talk(rep.page, yes, rep.heard)
   },
   decline: async (rep: Rep) => {
-    const [id] = await requests(rep, 'requested')
+    const [id] = await specialOrders(rep, 'requested')
     const change = { declined_at: new Date().toISOString(), decline_reason: 'too dear' }
     if (id) await decide(rep.world.admin, id, change, rep)
   },
-  /** All that was asked for is approved and bought. With `other` it is on the van, too. */
+  /** All special orders are approved and arrive. With `other` they are loaded onto the van, too. */
   arrive: async (rep: Rep, { other }: Act) => {
     const now = new Date().toISOString()
-    for (const id of await requests(rep, 'requested')) await decide(rep.world.admin, id, { approved_at: now }, rep)
-    for (const id of await requests(rep, 'approved')) {
+    for (const id of await specialOrders(rep, 'requested')) await decide(rep.world.admin, id, { approved_at: now }, rep)
+    for (const id of await specialOrders(rep, 'approved')) {
       await decide(rep.world.keeper, id, { fulfilled_at: now }, rep)
       if (other) await load(rep, id)
     }
@@ -400,17 +408,18 @@ export const acts = {
   },
 }
 
+/** Does an act. */
 export async function play(rep: Rep, act: Act): Promise<void> {
   if (act.unheard) {
     const [lost, until] = [losing('rpc/rn_'), Date.now() + 30_000]
-    // What is held goes out again and again meanwhile: on a slow machine the page would never come to rest.
+    // Answers are lost for 30 seconds at most. The page sends held work again and again, and would never come to rest on a slow machine.
     rep.line.by((call, pass) => (Date.now() < until ? lost(call, pass) : pass()))
   }
   await acts[act.do](rep, act)
   rep.line.by()
 }
 
-/** A finished call, the latest or the one that is named. */
+/** Opens a finished call: the one with this id, or the latest. Answers whether that worked. */
 export async function toPast(rep: Rep, id = ''): Promise<boolean> {
   const { page, world, heard } = rep
   await go(rep, visits(rep))
@@ -425,7 +434,7 @@ export async function toPast(rep: Rep, id = ''): Promise<boolean> {
 /** Opens one of the store's calls from the list. */
 export async function resume(rep: Rep, id: string): Promise<void> {
   await go(rep, visits(rep))
-  // The list may still be drawn.
+  // The list may not show the call yet: the click waits for it.
   await rep.page.locator(`#openList [data-visit="${id}"]`).click()
   await rep.page.locator('#v-sheet.on, dialog[open]').first().waitFor()
   await talk(rep.page, yes, rep.heard)

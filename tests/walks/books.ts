@@ -1,8 +1,10 @@
-// The one rule of a call's books: what is ordered is billed, lost or asked for, once. It is reckoned here by itself, from the bare rows.
+// The one rule of a call's books: what is ordered is billed, noted as lost, or requested as a special order, once. It is worked out from the rows of
+// the tables, and not by the functions that it checks.
 import type { TestBackend } from '../backend/kit.ts'
 import { billsAgain } from './hands.ts'
 import type { World } from './store.ts'
 
+/** A call with what it orders and bills of each part. */
 export interface Call {
   id: string
   status: string
@@ -10,14 +12,15 @@ export interface Call {
   parts: Record<string, Counts>
   docs: Doc[]
 }
-/** Goods that go out count as more than nothing, and those that come back as less. */
+/** Of one part. Goods that come back from the store are counted below zero (`returns`, `back`). */
 interface Counts {
+  /** What the call orders. */
   buys: number
   returns: number
-  /** What paper that stands says of both. */
+  /** What its documents bill. */
   out: number
   back: number
-  /** Asked for, and sold on no other call. */
+  /** Ordered specially, and billed on no other call. */
   asked: number
   lost: number
 }
@@ -26,10 +29,12 @@ interface Doc {
   kind: string
   status: string
   inked: boolean
-  /** Handed over by a driver: the van gives nothing. */
+  /** A driver brings the goods, so the van gives none. */
   driven: boolean
+  /** How many units it bills. */
   units: number
   total: number | null
+  /** By how much it has changed the stock. */
   moved: number
   paid: number[]
 }
@@ -48,12 +53,12 @@ export async function callsOf(backend: TestBackend, { store }: World): Promise<C
       select visit_id, product_id, part_no, 0, 0, greatest(qty, 0), least(qty, 0), 0, 0
       from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 and status <> 'void'
       union all
-      -- What was declined is settled, however many it were.
+      -- Nobody owes what was declined, however many were ordered.
       select o.visit_id, product_id, part_no, 0, 0, 0, 0, case o.status when 'declined' then 999 else qty end, 0
       from rn_special_orders o left join rn_invoices i on i.id = o.invoice_id
       where o.account_id = $1 and (o.invoice_id is null or i.visit_id <> o.visit_id)
       union all
-      -- What has arrived for the store since an earlier call is on its way for a later one, too.
+      -- Special orders that have arrived count for the store's other calls that order the same part, too.
       select v.id, o.product_id, o.part_no, 0, 0, 0, 0, o.qty, 0
       from rn_special_orders o join rn_visits v on v.account_id = o.account_id and v.id <> o.visit_id
       where o.account_id = $1 and o.status = 'fulfilled' and o.refused_at is null and o.invoice_id is null
@@ -80,7 +85,7 @@ export async function callsOf(backend: TestBackend, { store }: World): Promise<C
   return row!.calls
 }
 
-/** What is ordered and neither on paper nor asked for. */
+/** What is ordered, and neither billed nor ordered specially, as in "A × 3". */
 export const owedOn = ({ parts }: Call): string[] =>
   Object.entries(parts).flatMap(([part, { buys, returns, out, back, asked }]) =>
     [Math.max(0, buys - out - asked), Math.min(0, returns - back)].filter(Boolean).map(n => `${part} × ${n}`),
@@ -88,7 +93,7 @@ export const owedOn = ({ parts }: Call): string[] =>
 
 const both = (out: number, back: number): string => [out, back].filter(Boolean).join(' and ') || '0'
 
-/** All calls on one line. */
+/** All calls on one line of the log. */
 export const brief = (calls: Call[]): string =>
   calls
     .map(({ status, outcome, parts, docs }) => {
@@ -104,14 +109,15 @@ export const brief = (calls: Call[]): string =>
     })
     .join(' | ')
 
+/** The rules that a document breaks. `stands`: the documents of its call that aren't void. */
 function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World): string[] {
   const { kind, status, units, moved, paid, inked, total, driven } = doc
   const leaves = ['issued', 'signed'].includes(status) ? -units : 0
-  // What the manufacturer bills leaves a van that has it on its books.
+  // Goods that the manufacturer bills only count where the van has books of them.
   const isMoved = moved === leaves || (kind === 'oem' && !moved)
   const isReplaced = stands.some(one => one.kind === kind && one.inked && one.paid.length)
   const isUnpaid = store === 'cod' && kind === 'product' && status !== 'void' && inked && total && !paid.length
-  // What was taken on void paper joins it, as far as that is due.
+  // Money that was taken on a void document may pay this one, too, but no more of it than is due.
   const isPaidTwice = paid.length > 1 && paid.reduce((sum, one) => sum + one) - Math.max(...paid) >= (total ?? 0)
   return [
     !driven && !isMoved && 'stock moved otherwise than billed',
@@ -121,25 +127,32 @@ function wrongPaper(doc: Doc, stands: Doc[], { kind: store }: World): string[] {
   ].filter(one => typeof one === 'string')
 }
 
+/** The page says that all is billed. */
 const isSettled = /Nothing left to raise|now says what the sheet says\. Nothing on it|Nothing new to raise/
+/** The page says that something failed, and not why. */
 const isUnreasoned = /(^|[.] )(Could not|Failed)\b[^:]*$/
+/** Whether a message tells that documents bill another number of a part than is ordered. */
 const isTold = (words: string, part: string) =>
   /still says|stay as they are|already stands/.test(words) && words.includes(part.replace(/^0+/, ''))
 
 export interface Told {
-  /** All that was said since the last act, and what the page shows of a press. */
+  /** All messages since the last audit. */
   heard: string[]
+  /** What the page shows after documents were made; empty after other acts. */
   now: string
-  /** Whatever was asked was agreed to. */
+  /** The rep has said yes to all questions. */
   agreed: boolean
 }
 
-/** Holds what was told against what stands. */
+/** Answers a function that compares a store's calls with what the rep was told, and answers the faults. */
 export function auditor(backend: TestBackend, world: World) {
-  /** How many more of a part are billed than ordered, where somebody was told or agreed to it: by call and part, and by order. */
+  /**
+   * How many more of a part may be billed than ordered. The rep was told of it for one order (the key is the call, the part and that order), or has
+   * agreed to bill the call again (the call and the part).
+   */
   const allowed = new Map<string, number>()
 
-  /** Nobody's request grows by what somebody else orders: each has one of their own. */
+  /** Each person has one open request for a part and call at most: what somebody else orders is requested apart. */
   async function wrongRequests(): Promise<Fault[]> {
     const rows = await backend.sql<{ part_no: string; n: number; wanted: number }>(
       `select part_no, count(*)::int as n, (
@@ -160,7 +173,7 @@ export function auditor(backend: TestBackend, world: World) {
     for (const call of calls) {
       for (const [part, { buys, returns, out, back }] of Object.entries(call.parts)) {
         const over = Math.max(out - buys, returns - back, 0)
-        // Told of one order, nobody knows of the next. A second set that somebody wanted stays wanted.
+        // A message about one order doesn't cover the next one. Whoever has agreed to bill the call again has agreed for good.
         const [whole, key] = [`${call.id} ${part}`, `${call.id} ${part} ${both(buys, returns)}`]
         const most = (name: string) => allowed.get(name) ?? 0
         if (isAgain) allowed.set(whole, Math.max(over, most(whole)))
@@ -178,7 +191,7 @@ export function auditor(backend: TestBackend, world: World) {
     }
     const claim = isSettled.exec(now)?.[0]
     const [only, ...more] = calls
-    // What is still to be asked for is named beside it.
+    // The page may say so where special orders are still to be requested: it names them beside that.
     if (claim && only && !more.length && owedOn(only).length && !now.includes('Not requested yet'))
       fault('said to be settled', `“${claim}”, but ${owedOn(only).join()} is on no paper`)
     const unreasoned = heard.find(words => !words.startsWith('?') && isUnreasoned.test(words))

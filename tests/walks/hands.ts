@@ -1,4 +1,4 @@
-// A rep's hands and eyes on any page: waits until it has come to rest, reads what it says, and answers what it asks.
+// A rep's hands and eyes on any page. They wait until the page has come to rest, read its messages, and answer its questions.
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { serveFiles } from '../../backend/files.ts'
 import type { Login } from '../backend/kit.ts'
@@ -9,18 +9,19 @@ import { pause } from '../soak/dice.ts'
 
 export interface Device {
   page: Page
-  /** Its own, so that it can lose its signal alone. */
+  /** The device's own line, so that it can lose its signal alone. */
   line: Line
+  /** Without signal. */
   isAway: boolean
-  /** Closes the browser and opens it again: of all that it had only what is stored is still there. */
+  /** Closes the browser and opens it again. Only the device's storage stays. */
   restart: (options?: BrowserContextOptions) => Promise<void>
   close: () => Promise<void>
 }
 
-/** How long anything may take, in milliseconds: a busy machine makes a walk slow, and nothing else. */
+/** How long anything may take, in milliseconds. On a busy machine, a walk is slow without being wrong. */
 const patience = 120_000
 
-/** `ready`: makes a browser what this device needs, each time that it starts. */
+/** A device on which somebody is signed in. `trouble` takes the errors of its pages. `ready` prepares the browser, each time that it starts. */
 export async function aDevice(
   site: TestSite,
   who: Login,
@@ -63,18 +64,19 @@ export async function aDevice(
   return device
 }
 
+/** What a page shows. */
 interface Sight {
   busy: boolean
-  /** The id of the dialog on top, and what it says. */
+  /** The id of the dialog on top, and its text; both are empty without one. */
   asks: string
   question: string
-  /** Every line in which the page tells something. */
+  /** All messages, and lines that tell what stands on paper. */
   said: string[]
 }
 
 const look = (page: Page): Promise<Sight> =>
   page.evaluate(async () => {
-    // The device's own database takes its time, too.
+    // What the page is still writing into the device's database has to be there.
     await Promise.all([window.RN_DATA?.cache(), window.rnOutbox?.count()])
     const text = (one: Element | undefined) => one?.textContent.replace(/\s+/g, ' ').trim() ?? ''
     const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1)
@@ -85,7 +87,7 @@ const look = (page: Page): Promise<Sight> =>
     const isWorking =
       !view ||
       view.inert ||
-      // What was pressed last still reads.
+      // The last press still waits for data.
       !!document.querySelector('.rnBusy') ||
       said.some(line => /^(Saving|Sending|Raising|Requesting|Loading)…/.test(line))
     return {
@@ -96,7 +98,7 @@ const look = (page: Page): Promise<Sight> =>
     }
   })
 
-/** Waits until nothing is under way, and answers what shows then. */
+/** Waits until the page has nothing left to do, and answers what it shows then. */
 export async function rest(page: Page): Promise<Sight> {
   let sight: Sight | null = null
   const end = Date.now() + patience
@@ -104,29 +106,31 @@ export async function rest(page: Page): Promise<Sight> {
     if (Date.now() > end)
       throw new Error(`The page never comes to rest: ${JSON.stringify(sight)}, ${requestsOn(page).join()}`)
     const asked = Date.now()
-    // Between two pages there is nothing to look at.
+    // While the browser goes from one page to the next, nothing can be read.
     sight = await look(page).catch(() => null)
     calm = !sight || sight.busy || requestsOn(page).length ? 0 : calm + 1
-    // A page that answers slowly takes as much longer from one step to the next.
+    // If the page answers slowly, it also needs longer between two steps of its work.
     await pause(Math.max(10, 3 * (Date.now() - asked)))
   }
   return sight!
 }
 
+/** What the rep answers to questions. */
 export interface Answers {
   yes: boolean
-  /** What becomes of a part that the van lacks. */
+  /** What becomes of parts that the van lacks. Without it, they are invoiced. */
   short?: 'lost' | 'invoice'
-  /** Bills nothing a second time, though the page would. */
+  /** Says no where something would be billed a second time. */
   isCareful?: boolean
-  /** The button of a question that has several answers; it may depend on what is asked. */
+  /** The button to press where a question has several. It may depend on the question. */
   choice?: RegExp | ((question: string) => RegExp)
 }
 
+/** Whether a page asks to bill a second time what was billed already. */
 export const billsAgain = (question: string): boolean =>
   /already been invoiced/.test(question) && !/beyond them/.test(question)
 
-/** Answers everything that is asked until the page rests. `heard` takes all that it says on the way. */
+/** Answers all questions until the page rests without one. `heard` takes its messages, and its questions with a "?" before them. */
 export async function talk(page: Page, answers: Answers, heard: string[]): Promise<Sight> {
   for (let i = 0; i < 15; i++) {
     const sight = await rest(page)
@@ -140,6 +144,7 @@ export async function talk(page: Page, answers: Answers, heard: string[]): Promi
   throw new Error('The page asks without end.')
 }
 
+/** The buttons of dialogs, by the dialog's id. */
 const buttons: Record<string, [yes: string, no: string]> = {
   rnConfirm: ['#rnConfYes', '#rnConfNo'],
   rnSay: ['#rnSayOk', '#rnSayOk'],
@@ -169,7 +174,7 @@ async function reply(
 
 export const shows = (page: Page, selector: string): Promise<boolean> => page.locator(selector).first().isVisible()
 
-/** Presses a button that is there and can be pressed. */
+/** Presses a button if it shows and isn't disabled. Answers whether that worked. */
 export async function press(page: Page, selector: string): Promise<boolean> {
   const button = page.locator(selector).first()
   if (!(await button.and(page.locator(':not(:disabled)')).isVisible())) return false

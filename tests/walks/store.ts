@@ -1,8 +1,8 @@
-// What a walk begins with: a store of one kind, goods of every kind on its shelf and on the van, and whoever works with them.
+// What a walk begins with: a store, parts of every kind on its shelf and on the van, and the people who work with them.
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
 
-/** `cod` pays when it signs, `delivered` is served by a driver, `throw` takes what is written off. */
+/** A `cod` store pays when it signs, drivers bring a `delivered` one its goods, and `throw` is the throw-away account. */
 export const kinds = ['plain', 'cod', 'delivered', 'throw'] as const
 export type Kind = (typeof kinds)[number]
 
@@ -10,6 +10,7 @@ export type Kind = (typeof kinds)[number]
 export const parts = ['A', 'B', 'OEM', 'PROMO', 'SPECIAL', 'FEW', 'MACHINE', '0470', '470'] as const
 export type Part = (typeof parts)[number]
 
+/** Price, stock on the van, and other columns of each product. */
 const goods: Partial<Record<Part, { price?: number; onVan?: number } & Row>> = {
   A: { price: 20, onVan: 200 },
   B: { price: 5, onVan: 200 },
@@ -21,6 +22,7 @@ const goods: Partial<Record<Part, { price?: number; onVan?: number } & Row>> = {
   '0470': { price: 9, onVan: 200, part_short: '470' },
 }
 
+/** The store with its surroundings. */
 export interface World {
   distributor_id: string
   kind: Kind
@@ -54,7 +56,7 @@ export async function aShop(
     ...(kind === 'delivered' && { is_delivery: true }),
     ...(kind === 'throw' && { internal_kind: 'writeoff' }),
   })
-  // Machines join the sheet by hand, and nothing stands on the shelf of what is thrown away.
+  // Machines are added to the sheet by hand. A throw-away account has no shelf.
   const shelf = kind === 'throw' ? [] : parts.filter(part => part !== 'MACHINE')
   for (const [sort, part_no] of shelf.entries())
     await aRow(backend, 'rn_account_products', {
@@ -67,6 +69,7 @@ export async function aShop(
   return store
 }
 
+/** A distributor with one store of this kind. */
 export async function aWorld(backend: TestBackend, kind: Kind): Promise<World> {
   const { id: distributor_id } = (await aDistributor(backend)) as { id: string }
   const make = (table: string, row: Row) => aRow(backend, table, { distributor_id, ...row })

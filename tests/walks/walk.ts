@@ -1,4 +1,5 @@
-// Plays a walk through a rep's call on the real pages, act by act, and audits every state that it comes to. The same seed makes the same walk.
+// A walk: a random series of acts with a store's calls, on the real pages. After each act, the books of the store are checked. The same seed draws
+// the same walk.
 import { wrongStock } from '../backend/make.ts'
 import type { TestSite } from '../pages/kit.ts'
 import { dice } from '../soak/dice.ts'
@@ -8,6 +9,7 @@ import { aDevice, rest } from './hands.ts'
 import { aWorld, kinds, type Kind, type Part } from './store.ts'
 
 export interface Walk {
+  /** What kind of store it is played at. */
   store: Kind
   acts: Act[]
 }
@@ -15,17 +17,20 @@ interface Played {
   faults: Fault[]
   log: string[]
 }
-/** What comes up too seldom by itself: some walks have much of one, or of several together. */
+/** What comes up too seldom by chance: work without signal, second calls, a colleague, and lost answers. Some walks have much of it. */
 type Leaning = 'away' | 'another' | 'mate' | 'unheard'
 
-/** A walk that is made as it goes: what it came to stands in its `acts` then. */
+/**
+ * A walk whose acts are drawn while it is played, because they depend on what there is. They are added to `acts`, so the walk can be played again.
+ */
 interface Drawn extends Walk {
   leans: Leaning[]
   next: (calls: Call[], isAway: boolean) => Act
+  /** How many acts it has in the end. */
   length: number
 }
 
-/** How often an act is played by what stands. */
+/** How likely each act is, by the calls and documents that there are. Acts that aren't possible have 0. */
 function weights(
   calls: Call[],
   isAway: boolean,
@@ -69,11 +74,14 @@ function weights(
   }
 }
 
+/** Acts on one of several documents. */
 const numbered = ['sign', 'signSubmit', 'submit', 'clear', 'deleteDraft', 'void', 'carry']
-/** What goes out as one request, whose answer can be lost. */
+/** Acts that send one request, so that its answer can be lost. */
 const sending = ['save', 'raise', 'sign', 'signSubmit', 'submit', 'merge', 'past']
+/** Acts that a colleague may do on another device. */
 const onDevice = ['order', 'save', 'raise', 'sign', 'signSubmit', 'submit', 'merge', 'discard', 'deleteDraft', 'void']
 
+/** Draws a walk. It begins with orders for two or three parts, and has to do with these mostly. */
 export function aWalk(seed: number): Drawn {
   const throws = dice(seed)
   const below = (n: number) => Math.floor(throws() * n)
@@ -105,7 +113,7 @@ export function aWalk(seed: number): Drawn {
     if (['order', 'another', 'price', 'stock'].includes(act.do)) {
       act.part = oneOf(own)
       act.n = act.do === 'stock' ? oneOf([-200, -3, 5]) : oneOf([0, 1, 2, 3, 5, 5, 2, 8, -1, -2])
-      // The manufacturer takes it back.
+      // The store can't return these parts to the distributor: the manufacturer takes them back.
       if (act.part === 'OEM') act.n = Math.abs(act.n)
     }
     if (numbered.includes(act.do)) act.n = below(2)
@@ -129,7 +137,10 @@ export function aWalk(seed: number): Drawn {
 export const inWords = ({ do: does, part, n, ...more }: Act): string =>
   [does, part, n, ...Object.keys(more)].filter(one => one !== undefined).join(' ')
 
-/** Does what a patient rep would: whatever is on no paper is raised and signed, by the buttons that are there. */
+/**
+ * Does what a patient rep would in the end: makes documents from all that is ordered and not billed, and has them signed. Answers a fault if the
+ * pages offer no way to do that. `tell` takes each step.
+ */
 async function finish(rep: Rep, tell: (words: string) => Promise<void>): Promise<Fault | null> {
   const { backend, world, heard } = rep
   const rule = 'no way to raise it'
@@ -147,9 +158,9 @@ async function finish(rep: Rep, tell: (words: string) => Promise<void>): Promise
     if (open) await resume(rep, call.id)
     else if (!(await toPast(rep, call.id))) return { rule, words: 'The call is not among past visits.' }
     await raise(rep, { lost: true, other: i % 2 === 1 }, true)
-    // An order that was taken back on the sheet is no paper's matter.
+    // If the order was emptied on the sheet, there is nothing to bill, and it only has to be saved.
     if (heard.at(-1)?.startsWith('Nothing is ordered yet')) await acts.save(rep, { do: 'save' })
-    // The van is filled, as the page asks, and so is the office.
+    // The page refuses the invoice until the van has enough, so it is filled. Special orders have to be requested.
     const full = heard.findLast(words => words.includes('Invoice is refused until'))
     for (const [, part] of full?.matchAll(/(\w+) \(short/g) ?? [])
       await acts.stock(rep, { do: 'stock', part: part as Part, n: 300 })
@@ -162,7 +173,7 @@ async function finish(rep: Rep, tell: (words: string) => Promise<void>): Promise
   return { rule, words: 'Twelve presses are not enough.' }
 }
 
-/** Every rule that the walk breaks, each once. It goes on behind them, unless one is named. */
+/** Plays a walk, and answers the first fault for each rule that it breaks. It stops early only when the rule `until` is broken. */
 export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Promise<Played> {
   const { backend } = site
   const [log, trouble, faults]: [string[], string[], Fault[]] = [[], [], []]
@@ -171,8 +182,9 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
   const rep: Rep = { ...(await aDevice(site, world.rep, trouble)), ...shared }
   let mate: Rep | null = null
   const audit = auditor(backend, world)
-  /** What was said since the last audit: while a device holds work, the books wait for it. */
-  const untried: string[] = []
+  /** Messages since the last audit. There is none while a device holds work: the books aren't complete then. */
+  const unaudited: string[] = []
+  /** What the lists have told already. */
   const news = new Set<string>()
 
   const note = (fault: Fault | null) => {
@@ -180,10 +192,10 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
     faults.push(fault)
     log.push(`  ! ${fault.rule}: ${fault.words}`)
   }
-  /** Writes down what came of an act, and what is wrong by then. */
+  /** Notes what came of an act, and all faults. `agreed`: the rep has said yes to all questions. */
   async function tell(words: string, agreed = true): Promise<void> {
     const isHeld = rep.isAway || (await heldOn(rep.page)) > 0 || (mate !== null && (await heldOn(mate.page)) > 0)
-    // What a press came to; later the same words are only left over.
+    // Only after such an act do these messages tell what came of it. Later they are left over.
     const now = /raise|past/.test(words) ? (await rest(rep.page)).said.join(' ') : ''
     const calls = await callsOf(backend, world)
     for (const one of isHeld ? [] : [rep, mate]) {
@@ -192,13 +204,13 @@ export async function walk(site: TestSite, given: Walk | Drawn, until = ''): Pro
       for (const words of told) news.add(words)
     }
     const heard = [...new Set(shared.heard.splice(0))]
-    untried.push(...heard)
+    unaudited.push(...heard)
     log.push(
       [words, ...heard.map(line => `      ${line}`), `    = ${brief(calls)}${isHeld ? ' (held)' : ''}`].join('\n'),
     )
     for (const found of shared.wrong.splice(0)) note({ rule: found.split(':')[0]!, words: found })
     for (const stack of trouble.splice(0)) note({ rule: 'page error', words: stack })
-    if (!isHeld) for (const fault of await audit(calls, { heard: untried.splice(0), now, agreed })) note(fault)
+    if (!isHeld) for (const fault of await audit(calls, { heard: unaudited.splice(0), now, agreed })) note(fault)
   }
   const isDone = () => faults.some(({ rule }) => rule === until)
 
