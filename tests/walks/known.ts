@@ -1,8 +1,8 @@
-// Short walks that once came to a wrong state, one for each cause: `npm run soak` tells of new ones in this very form.
+// Short walks that once led to a fault, one for each cause. When `npm run soak` finds a new fault, it prints its walk in this form.
 import type { Walk } from './walk.ts'
 
 export const known: Record<string, Walk> = {
-  'gone on with where the signal went right after the signature': {
+  'a finished call opened without signal, right after its signature': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'FEW', n: 2 },
@@ -14,7 +14,7 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
-  'typed on a call whose paper was handed over without signal': {
+  'a call saved after its held documents were submitted': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'B', n: 3 },
@@ -26,7 +26,7 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
-  'typed once its paper was handed over without signal, and its count had landed': {
+  'an order typed after held documents were submitted, when their count was sent already': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'B', n: 3 },
@@ -38,7 +38,7 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
-  'handed over without signal, kept, and left': {
+  'a call cancelled after its held documents were submitted': {
     store: 'cod',
     acts: [
       { do: 'order', part: '0470', n: 3 },
@@ -49,7 +49,7 @@ export const known: Record<string, Walk> = {
       { do: 'reload' },
     ],
   },
-  'a special order that arrived before a second set': {
+  'a special order that arrived before its call was billed again': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'PROMO', n: 2 },
@@ -60,7 +60,7 @@ export const known: Record<string, Walk> = {
       { do: 'past', lost: true },
     ],
   },
-  'ordered more beside a second set that somebody wanted': {
+  'more ordered on a call that was billed twice on purpose': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
@@ -84,7 +84,7 @@ export const known: Record<string, Walk> = {
     store: 'plain',
     acts: [{ do: 'order', part: '0470', n: 3 }, { do: 'save' }, { do: 'order', part: '0470', n: -2 }, { do: 'reload' }],
   },
-  'typed under both': {
+  'typed under both spellings of a part': {
     store: 'plain',
     acts: [
       { do: 'order', part: '0470', n: 2 },
@@ -116,7 +116,7 @@ export const known: Record<string, Walk> = {
       { do: 'void' },
     ],
   },
-  'ordered more beside signed paper': {
+  'more ordered on a call with a signed document': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
@@ -149,7 +149,7 @@ export const known: Record<string, Walk> = {
       { do: 'back' },
     ],
   },
-  'the slip signed first at a COD store': {
+  'the OEM slip signed before the invoice at a COD store': {
     store: 'cod',
     acts: [
       { do: 'order', part: 'OEM', n: 12 },
@@ -171,7 +171,7 @@ export const known: Record<string, Walk> = {
       { do: 'noSale' },
     ],
   },
-  'an order lowered under signed paper, then raised': {
+  'an order lowered below its signed document, then billed': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
@@ -192,11 +192,11 @@ export const known: Record<string, Walk> = {
       { do: 'signSubmit' },
     ],
   },
-  'a call discarded that has asked for a special order': {
+  'a call discarded after its special order was requested': {
     store: 'plain',
     acts: [{ do: 'order', part: 'SPECIAL', n: 2 }, { do: 'raise' }, { do: 'discard' }],
   },
-  'an order set to 0 and back beside signed paper': {
+  'an order set to 0 and back on a call with a signed document': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
@@ -213,7 +213,7 @@ export const known: Record<string, Walk> = {
       { do: 'save' },
     ],
   },
-  'merged after asking for a special order': {
+  'calls merged after a special order was requested': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'SPECIAL', n: 2 },
@@ -223,7 +223,7 @@ export const known: Record<string, Walk> = {
       { do: 'raise' },
     ],
   },
-  'more of a special order than was asked for': {
+  'more of a special order than was requested': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 1 },
@@ -235,7 +235,7 @@ export const known: Record<string, Walk> = {
       { do: 'signSubmit' },
     ],
   },
-  'a draft deleted beside signed paper': {
+  'a draft deleted beside a signed document': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
@@ -245,7 +245,7 @@ export const known: Record<string, Walk> = {
       { do: 'deleteDraft' },
     ],
   },
-  'a special order asked for on a finished call': {
+  'a special order requested on a finished call': {
     store: 'plain',
     acts: [
       { do: 'order', part: 'A', n: 2 },
