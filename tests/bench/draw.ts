@@ -1,4 +1,5 @@
-// What a report on 1,000 dealers takes to draw, against one on 100: both pages stand side by side and take turns.
+// How long the Dashboard takes to draw 1,000 dealers, compared with 100. Both pages are open at once and take turns, so that a busy machine slows
+// both.
 import type { Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aTerritory } from '../backend/make.ts'
@@ -6,12 +7,13 @@ import { keep, loginOf, testSite, type TestSite } from '../pages/kit.ts'
 import { timed } from './list.ts'
 import type { Finding, Wanted } from './run.ts'
 
-/** Every figure and chart of the page is drawn anew, for the same dealers under another name. */
+/** Runs in the page. Switches to another segment, which has the same dealers: every figure and chart is drawn anew. */
 const draw = () => {
   document.querySelector<HTMLElement>('#segSeg [aria-pressed=false]:not([value=independent])')!.click()
   return document.body.offsetHeight
 }
 
+/** The Dashboard of a distributor with so many dealers. */
 async function reportOn(dealers: number, { backend, ...site }: TestSite): Promise<Page> {
   const { id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(id))

@@ -1,4 +1,4 @@
-// Databases that `size.sql` has filled. Each stays on its server until the schema or the fill is another.
+// Databases with the rows of `size.sql`. Filling one takes minutes, so it stays on its server until the schema or that file changes.
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,11 +10,14 @@ interface Size {
   territories: number
   /** In each territory. */
   stores: number
-  /** Each store is called on once in each of them. */
+  /** In each week, each store has one call. */
   weeks: number
 }
 
-/** The address of a database of that size. A server's address may name one that stands already, such as a copy with other tables. */
+/**
+ * Makes a database of that size unless the server has it, and answers its address. If the address of the server already names a database with our
+ * tables, that one is used as it is. `kind` is part of the name, and only one database of each kind is kept.
+ */
 export async function filled(server: string, kind: string, size: Size): Promise<string> {
   const settings = Object.entries(size).map(([name, n]) => `set local size.${name} = ${n};\n`)
   const fill = settings.join('') + readFileSync(join(import.meta.dirname, 'size.sql'), 'utf8')

@@ -1,4 +1,4 @@
-// What the import page takes for 5,000 products on five price lists, against the same rows sent from the same page, 5,000 in one request.
+// How long the import page takes for 5,000 products on five price lists, compared with only sending the same rows, 5,000 in each request.
 import { build } from 'vite'
 import { lots } from '../../public/data/paged.ts'
 import { aDistributor, type Row } from '../backend/make.ts'
@@ -6,7 +6,7 @@ import { keep, loginOf, testSite } from '../pages/kit.ts'
 import { masterHeadings, workbook } from '../pages/workbook.ts'
 import type { Finding, Wanted } from './run.ts'
 
-/** In the order in which their rows lean on each other. */
+/** The tables that an import fills. Rows of later ones refer to rows of earlier ones. */
 const tables = ['rn_price_lists', 'rn_products', 'rn_product_components', 'rn_price_list_items']
 
 const parts = Array.from({ length: 5000 }, (_, n) => [
@@ -37,7 +37,8 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
 
     const page = await device.newPage()
 
-    const imported = async () => {
+    /** Imports the workbook, and answers how many milliseconds that took. */
+    const importIt = async () => {
       await page.goto('import.html')
       await page.getByLabel('Include pricing').check()
       await page
@@ -56,14 +57,15 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
           }),
       )
     }
-    /** Takes every row away. */
-    const taken = async () => {
+    /** Deletes all rows, and answers them. */
+    const takeRows = async () => {
       const rows: Row[][] = []
       for (const table of tables) rows.push(await backend.sql(`select * from ${table}`))
       for (const table of tables.toReversed()) await backend.sql(`delete from ${table}`)
       return rows
     }
-    const sent = (rows: Row[][]) =>
+    /** Sends rows from the page, and answers how many milliseconds that took. */
+    const sendRows = (rows: Row[][]) =>
       page.evaluate(
         async ({ tables, bodies, token }) => {
           const start = performance.now()
@@ -85,11 +87,11 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
 
     const times: [number, number][] = []
     for (let turn = 0; turn < 3; turn++) {
-      const one = await imported()
-      const rows = await taken()
+      const one = await importIt()
+      const rows = await takeRows()
       if (String(rows.map(({ length }) => length)) !== '5,5000,1000,25000') throw new Error('The import left rows out.')
-      times.push([one, await sent(rows)])
-      await taken()
+      times.push([one, await sendRows(rows)])
+      await takeRows()
     }
     const [one, other] = [0, 1].map(i => times.map(pair => pair[i]!).sort((a, b) => a - b)[1]!)
     return [{ name, ratio: one! / other!, limit: 3 }]

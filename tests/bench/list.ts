@@ -1,11 +1,12 @@
-// What a list of 2,000 stores takes on the page, against one of 20: both pages stand side by side and take turns.
+// How long Accounts takes with a list of 2,000 stores, compared with 20. Both pages are open at once and take turns, so that a busy machine slows
+// both.
 import type { Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aTerritory } from '../backend/make.ts'
 import { keep, loginOf, testSite, type TestSite } from '../pages/kit.ts'
 import type { Finding, Wanted } from './run.ts'
 
-/** What a rep does there. Each act runs in the page, and ends when what it asked for is laid out. */
+/** What a rep does with the list. Each of these runs in the page, and ends when the browser has laid out the result. */
 const acts = {
   sort: () => {
     document.querySelector<HTMLElement>('[data-by=freq]')!.click()
@@ -25,6 +26,7 @@ const acts = {
   },
 }
 
+/** Accounts with so many stores. */
 async function listOf(stores: number, { backend, ...site }: TestSite): Promise<Page> {
   const { id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(id))
@@ -43,6 +45,7 @@ async function listOf(stores: number, { backend, ...site }: TestSite): Promise<P
   return page
 }
 
+/** Runs something in a page, and answers how many milliseconds it took. It travels as text, and knows nothing outside of it. */
 export const timed = (page: Page, act: () => unknown) =>
   page.evaluate<number>(`(async () => {
   const start = performance.now()

@@ -1,5 +1,5 @@
-// What a day leaves behind in the embedded engine's memory: nothing. A rep opens a store, looks around, raises its paper and has it signed, again and
-// again; and somebody sends what is refused, each time in other words.
+// Whether the embedded database needs ever more memory. Twenty reps read what a call needs, make an invoice and have it signed, again and again.
+// Between that they send requests that are refused, and no two of these are alike. Nothing of it may stay in memory.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,13 +10,13 @@ import { testBackend, type Login } from '../backend/kit.ts'
 import { order, twentyReps } from './raise.ts'
 import type { Finding, Wanted } from './run.ts'
 
-/** Requests in all, and after how many everything has been asked for that is asked in a day. */
+/** How many requests are sent, and after how many of them memory may not grow any more: each kind has been sent by then. */
 const [all, warmUp] = [20_000, 5000]
 
 const documents =
   'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,signed_at,delivered_at&order=doc_date.desc,id'
 
-/** What is read for a call. */
+/** What the pages read for a call. */
 const reads = (store: string) => [
   'accounts?select=*&order=name',
   'rn_products?select=*&order=part_no&limit=1000',
@@ -65,7 +65,7 @@ export async function benchMemory(isWanted: Wanted): Promise<Finding[]> {
           const shop = { distributor_id, store, territory: { id: store.territory_id }, products } as unknown as Shop
           const parts = Array.from({ length: 8 }, (_, i) => products[(nth * 8 + i) % 200]!.part_no as string)
           await order(shop, rep, parts)
-          // No two are alike, and each is planned before it fails.
+          // No two of these are alike. The database plans each of them before it fails.
           const odd = `rn_invoice_summary?select=id,kind&limit=${r}&offset=${nth}&id=eq.nobody`
           if ((await send(rep, odd)) !== 400) throw new Error('Nonsense was answered.')
           count(10)

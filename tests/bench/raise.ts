@@ -1,5 +1,5 @@
-// Twenty reps who raise and sign at the same moment, each order as a page sends it. Orders a second mean something on a quiet machine only; that none
-// fails, always.
+// Twenty reps who make and sign invoices at the same time, by the requests that pages send. How many succeed in a second tells something only on a
+// quiet machine, but none may fail on any.
 import { randomUUID } from 'node:crypto'
 import { transaction } from '../../backend/engine.ts'
 import { press, raise, type Shop } from '../backend/acts.ts'
@@ -7,7 +7,9 @@ import { testBackend, type Login, type TestBackend } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, type Row } from '../backend/make.ts'
 import type { Finding, Wanted } from './run.ts'
 
+/** Orders a second. */
 const goal = 100
+/** For so many seconds orders are counted, after so many that aren't. */
 const seconds = 10
 const warmUp = 5
 
@@ -29,7 +31,7 @@ const fill = `
   select distributor_id, id, account_id, 'K' || n, 2 from rn_invoices, generate_series(1, 8) n;
   insert into rn_invoice_totals (invoice_id, distributor_id, account_id, lines) select id, distributor_id, account_id, 8 from rn_invoices`
 
-/** Four territories become one, with a van that has been loaded and sold from for ten years. */
+/** Each four territories become one. Its van has the movements of ten years. */
 const merge = `
   create temporary table one on commit drop as
   select id, first_value(id) over (partition by (row_number - 1) / 4 order by name) as into_id
@@ -43,6 +45,7 @@ const merge = `
   join (select part_no, row_number() over (order by part_no) as nth from rn_products) p on p.nth = n / 2 % 200 + 1
   cross join rn_stock_locations l where l.territory_id in (select into_id from one)`
 
+/** A rep makes an invoice for two of each part, and the store signs it. */
 export async function order(at: Shop, rep: Login, parts: string[]): Promise<void> {
   const { paper, ...refused } = await raise(rep, press(at, rep, Object.fromEntries(parts.map(part => [part, 2]))))
   if (!paper) throw new Error(JSON.stringify(refused))
@@ -62,6 +65,7 @@ export async function order(at: Shop, rep: Login, parts: string[]): Promise<void
   if ((data as Row | null)?.paper?.doc.status !== 'signed') throw new Error(JSON.stringify(error ?? data))
 }
 
+/** All reps work at once. `where` describes their vans for the report. */
 async function atOnce(backend: TestBackend, reps: Login[], distributor_id: string, where: string): Promise<Finding> {
   const products = await backend.sql('select * from rn_products order by part_no limit 200')
   const stores = await backend.sql(
@@ -69,7 +73,7 @@ async function atOnce(backend: TestBackend, reps: Login[], distributor_id: strin
   )
   const failed: string[] = []
   let done = 0
-  // Each connection plans what it runs first.
+  // Orders of the first seconds don't count, because each connection still has to plan its queries.
   const start = performance.now() + warmUp * 1000
   await Promise.all(
     reps.map(async rep => {
@@ -94,6 +98,7 @@ async function atOnce(backend: TestBackend, reps: Login[], distributor_id: strin
   }
 }
 
+/** Fills the database, and signs the reps in. */
 export async function twentyReps(backend: TestBackend): Promise<{ distributor_id: string; reps: Login[] }> {
   const { id: distributor_id } = await aDistributor(backend)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })

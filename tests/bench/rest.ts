@@ -1,4 +1,4 @@
-// What the REST layer adds to a read: its own service against the same SQL sent to the engine directly, on one pool in one run.
+// How much longer a read takes through our REST service than the same SQL takes when it is sent to the database directly.
 import { signToken } from '../../backend/auth/tokens.ts'
 import type { Call } from '../../backend/http.ts'
 import { newKeys } from '../../backend/keys.ts'
@@ -57,7 +57,7 @@ export async function benchRest(isWanted: Wanted): Promise<Finding[]> {
   }
 }
 
-/** How many times as long `one` takes as `other`: they take turns, so that a busy machine slows both alike. */
+/** How many times as long `one` takes as `other`. They take turns, so that a busy machine slows both alike. */
 async function compare(one: () => Promise<unknown>, other: () => Promise<unknown>): Promise<number> {
   const times: [number[], number[]] = [[], []]
   for (let turn = 0; turn < 400; turn++) {

@@ -1,20 +1,28 @@
-// `npm run bench`: ratios within one run and counts, so that they mean something on a busy machine. Words choose what is measured:
-// `npm run bench -- 'rep: a shelf'`, `npm run bench -- waits invoice`. Pages after five years are measured only by `npm run bench -- years`.
+// `npm run bench` measures speed. Most results compare two things of the same run, or count something, so that they also hold on a busy machine.
+// Words choose what is measured: `npm run bench -- 'rep: a shelf'`, `npm run bench -- waits invoice`. Pages after five years of use are measured only
+// by `npm run bench -- years`.
 import { startPostgres } from '../postgres.ts'
 
+/** One result. */
 export interface Finding {
   name: string
+  /** What was measured: usually how many times as long something takes as what it is compared with. */
   ratio: number
+  /** The bench fails above this. */
   limit: number
-  /** Where it comes from, one line each. */
+  /** What the result comes from, one line each. It is shown only above the limit. */
   why?: string[]
 }
+/** Whether somebody wants what has this name to be measured. */
 export type Wanted = (name: string) => boolean
 
 const words = process.argv.slice(2).map(word => word.toLowerCase())
 const isWanted: Wanted = name => words.every(word => name.toLowerCase().includes(word))
 
-/** Waits are the same on every database, and memory is the embedded engine's: they need no server. */
+/**
+ * Starts a Postgres server unless `DATABASE_URL` names one, and answers how to stop it. Two benches need none: waits are the same on every database,
+ * and memory is that of the embedded one.
+ */
 async function readyServer(): Promise<() => void> {
   if (process.env.DATABASE_URL || ['waits', 'memory'].includes(words[0]!)) return () => {}
   const postgres = await startPostgres()
@@ -61,7 +69,7 @@ const all = [
   benchMemory,
   benchTablet,
 ]
-/** Those that are run only when somebody asks for them, or alone. */
+/** Benches that run alone if their name is the first word. `years` never runs otherwise. */
 const alone = { waits: benchWaits, raise: benchRaise, years: benchYears, memory: benchMemory, tablet: benchTablet }[
   words[0] ?? ''
 ]

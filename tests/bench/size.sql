@@ -1,6 +1,6 @@
--- A distributor of the size that reads are measured at: so many territories, with so many stores each, called on in each of the last weeks.
--- `size.ts` says how many, in the settings that stand here as `current_setting('size.…')`.
--- No trigger runs; what they fill in is written here.
+-- A large distributor, on which the speed of reads is measured: its stores had a call in each of the last weeks. How many territories, stores in each
+-- and weeks there are is in the settings `size.…`, which `filled.ts` makes.
+-- No trigger runs. What triggers would fill in is written here.
 set local session_replication_role = replica;
 
 insert into distributors (name) values ('Size');
@@ -33,7 +33,7 @@ select l.distributor_id, l.id, p.id, day, 25 from rn_price_lists l, rn_products 
 insert into rn_account_settings (distributor_id, account_id, price_list_id, account_no, labor_rate)
 select a.distributor_id, a.id, l.id, a.name, 120 from accounts a join rn_price_lists l on l.name = 'List 1';
 
--- What every shelf holds.
+-- All shelves have the same 25 parts.
 create temporary table carried on commit drop as
 select id, part_no, row_number() over (order by part_no) as nth from rn_products order by part_no limit 25;
 insert into rn_account_products (distributor_id, account_id, part_no, product_id, par, advisor_incentive, tech_incentive, size_gallons,
@@ -50,12 +50,12 @@ insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, produ
 select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
 from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
 join carried c on (c.nth + v.n) % 3 = 0;
--- Without statistics each store's sums would go through all there is.
+-- Without statistics, the sums of each store would read the calls of all stores.
 analyze rn_visits, rn_visit_lines;
 select private.keep_shelf(account_id, year)
 from (select distinct account_id, extract(year from visit_date)::integer as year from rn_visits) s;
 
--- Each with its document. A signature lies apart from its row, like everything that long; so a short one does here.
+-- Each call has its document. The signature is a short one: Postgres keeps long ones apart from the row, where they don't slow its reads.
 insert into rn_invoices (distributor_id, account_id, territory_id, visit_id, kind, status, document_no, doc_date, week_ending, customer_no, salesperson,
                          bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code,
                          ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code,
@@ -87,7 +87,8 @@ select distributor_id, account_id, territory_id, visit_date, week_ending from rn
 insert into rn_spiff_lines (distributor_id, run_id, account_id, territory_id, payee_name, staff_group, method, earned, paid)
 select r.distributor_id, r.id, r.account_id, r.territory_id, 'Payee ' || n, 'advisor', 'card', 20, 20 from rn_spiff_runs r, generate_series(1, 4) n;
 
--- Two years of old calls before them, with the months that they come to, and what each store says it sold of ten services.
+-- Before these calls, there are old ones from the distributor's former sheets: a year of calls, with the sums of twenty months, and what each store has
+-- sold of ten products.
 insert into rn_history_visits (distributor_id, territory_code, territory_id, dealer_name, account_id, visit_date, cost, cost_incentive)
 select a.distributor_id, t.name, t.id, a.name, a.id, day, 175, 183.75
 from generate_series(1, 52) week, lateral (select current_date - (current_setting('size.weeks')::integer + week) * 7 as day) d,

@@ -1,4 +1,5 @@
-// What row rules cost at size: the requests that pages make most, sent by a login and, in turns, with rights that no rule binds.
+// How much row rules slow reads in a large database. The most frequent requests of pages are sent by a login, to which the rules apply, and in turns
+// by the service role, to which they don't.
 import { createClient } from '@supabase/supabase-js'
 import { signToken } from '../../backend/auth/tokens.ts'
 import { openEngine } from '../../backend/engine.ts'
@@ -8,7 +9,10 @@ import { rnFetchAll } from '../../public/data/paged.ts'
 import { filled } from './filled.ts'
 import type { Finding, Wanted } from './run.ts'
 
-/** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
+/**
+ * What the requests name: a store, its territory and van, the territory's stores, 150 of their calls, and so on. Lists of ids have commas between
+ * them.
+ */
 interface Known {
   distributor: string
   store: string
@@ -27,7 +31,10 @@ const workers = ['rep', 'admin', 'manager']
 const documents =
   'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,incentive_total,signed_at,delivered_at,voided_at'
 
-/** Who asks what. Where rules alone narrow a read, `same` is the filter that leaves the same rows without them. */
+/**
+ * The requests, and who sends them. Without rules, some would answer more rows. `same` is a filter with which they answer the same ones. `most`
+ * replaces the usual limit.
+ */
 function reads(known: Known): { name: string; who: string[]; ask: string; same?: string; most?: number }[] {
   const ours = `&distributor_id=eq.${known.distributor}`
   return [
@@ -62,7 +69,7 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
       name: 'the last calls on 60 stores',
       who: workers,
       ask: `rn_last_visit?select=*&order=account_id&account_id=in.(${known.stores})`,
-      // The rules of two tables, for a read that takes a millisecond.
+      // The read takes only a millisecond, and the rules of two tables apply.
       most: 1.5,
     },
     {
@@ -74,7 +81,7 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
       name: "a store's documents",
       who: [...workers, 'store'],
       ask: `${documents}&order=doc_date.desc,id&account_id=eq.${known.store}`,
-      // As above.
+      // For the same reason.
       most: 1.5,
     },
     {
@@ -113,7 +120,7 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
   ]
 }
 
-/** A whole distributor's reports, against one pass over its 500,000 document lines: a report that adds up lines takes several. */
+/** Reports on the whole distributor, compared with adding up its 500,000 document lines once. Some reports have to do that several times. */
 const reports = [
   { name: 'live months', ask: 'rn_report_live_months', given: { p_with_test: false }, limit: 1 },
   {
@@ -195,15 +202,15 @@ const atHand = `
   from accounts s join rn_stock_locations v on v.territory_id = s.territory_id
   where s.name = 'Store 01-01'`
 
-/** What is over the limit is measured once more: a moment in which somebody else had the machine proves nothing. */
+/** Measures once more if the result is over the limit: something else may have had the machine for a moment. */
 async function compareTwice(one: () => Promise<unknown>, other: () => Promise<unknown>, most = limit): Promise<number> {
   const ratio = await compare(one, other)
   return ratio > most ? Math.min(ratio, await compare(one, other)) : ratio
 }
 
 /**
- * How many times as long `one` takes as `other`. They take turns, so that a busy machine slows both alike, and are compared by their lower
- * quartiles, since what others do on it only ever adds time.
+ * How many times as long `one` takes as `other`. They take turns, so that a busy machine slows both alike. Their lower quartiles are compared,
+ * because whatever else the machine does only adds time.
  */
 async function compare(one: () => Promise<unknown>, other: () => Promise<unknown>): Promise<number> {
   const times: [number[], number[]] = [[], []]

@@ -1,15 +1,15 @@
-// A line on which every answer takes its time, and what somebody on a page waits for there.
+// A slow line for a page. It counts how often somebody on the page has to wait for answers.
 import type { Page, Route } from 'playwright-core'
 
-/** What an answer takes in the basement of a dealership. */
+/** How many milliseconds an answer takes in the basement of a dealership. */
 const delay = 400
 
 interface SlowLine {
-  /** Lets everything through until the page asks for nothing more. */
+  /** Lets all requests through until the page sends no more. */
   rest(): Promise<void>
   /**
-   * What was asked at each wait, until the page is `done`; without that until it asks for nothing more. All answers that are underway come
-   * together, once the page can do nothing more without them: so it is a count, however busy the machine is.
+   * Does `act`, and answers the requests of each wait, until the page is `done`, or without that until it sends no more. Answers are held back until
+   * the page can do nothing more without them, and then come all at once. That makes one wait, however busy the machine is.
    */
   waits(act: () => Promise<unknown>, done?: () => Promise<boolean>): Promise<string[][]>
 }
@@ -22,11 +22,12 @@ const nameOf = (route: Route) => {
 export async function slowLineOf(page: Page): Promise<SlowLine> {
   let held: Route[] = []
   let isSlow = false
+  /** How many requests wait for the server, on a good line. */
   let underway = 0
 
   async function pass(route: Route): Promise<void> {
     underway += 1
-    // The page may have called it off, or be gone.
+    // The page may have cancelled the request, or be closed.
     await route.continue().catch(() => {})
     await route
       .request()
@@ -34,13 +35,13 @@ export async function slowLineOf(page: Page): Promise<SlowLine> {
       .catch(() => {})
     underway -= 1
   }
-  // Whether anything answers at all is asked whenever an answer takes long, as it does on a busy machine.
+  // Requests to `health` don't count. Pages send them when an answer takes long, as on a busy machine, to find out whether there is signal.
   await page.route(/\/(rest|auth|functions)\/v1\/(?!health)/, async route => {
     if (isSlow) held.push(route)
     else await pass(route)
   })
 
-  /** The page has done whatever it can do by now. */
+  /** Waits until the page has done all that it can do without further answers. */
   async function still(): Promise<void> {
     for (let looks = 0; looks < 4; looks++) {
       const asked = held.length
@@ -51,7 +52,7 @@ export async function slowLineOf(page: Page): Promise<SlowLine> {
           await new Promise<unknown>(done => requestIdleCallback(done))
           return document.readyState === 'complete'
         })
-        // Just then it went on to another page.
+        // The browser was just going to another page.
         .catch(() => false)
       if (!isIdle || underway || held.length > asked) looks = -1
     }

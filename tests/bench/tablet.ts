@@ -1,6 +1,6 @@
-// What a rep waits for on an old tablet after five years: a processor slowed six times, a touch screen of 820 px, on a good line and on a weak one.
-// All of it as so many openings of Help, which reads next to nothing: what that takes, every page takes on this machine just now. On a quiet
-// machine it is 1.5 seconds.
+// How long a rep waits on an old tablet after five years of use: with a processor that is six times as slow, on a good line and on a weak one. All
+// times are compared with opening Help. That page reads next to nothing, so it takes as long as any page has to on this machine at this moment: 1.5
+// seconds on a quiet one.
 import { join } from 'node:path'
 import { chromium, type BrowserContext, type Page } from 'playwright-core'
 import { build } from 'vite'
@@ -17,10 +17,11 @@ import { sign as signed } from './waits.ts'
 
 const size = { territories: 1, stores: 75, weeks: 250 }
 const slowness = 6
+/** Latency in milliseconds, and bits in a second. */
 const lines = { 'a good line': null, 'a weak line': { latency: 300, bits: 1.5e6 } }
 type Line = keyof typeof lines
 
-/** A frame is out that shows one of these. */
+/** Runs in a page. Waits until the screen shows one of these elements, and answers how many milliseconds the page is old then. */
 const shown = (sign: string) => `new Promise(done => {
   const look = () => {
     const isThere = [...document.querySelectorAll(${JSON.stringify(sign)})].some(one => one.checkVisibility({ visibilityProperty: true }))
@@ -33,16 +34,18 @@ const shown = (sign: string) => `new Promise(done => {
 interface Opening {
   name: string
   address: string
+  /** What a rep waits for. */
   sign: string
+  /** How many times as long as Help it may take. */
   atMost: number
-  /** What a rep opens where the line is weak: in a shop. */
+  /** Reps also open this in a dealership, so it is measured on the weak line, too. */
   inShop?: boolean
 }
 
 const help = { address: 'help.html', sign: '#sections > *' }
 /**
- * A sign that is there before it shows would have the browser lay out the page at each look.
- * `T`, `S` and `N` stand for the territory, a store with 150 parts on its shelf and one with few.
+ * `T`, `S` and `N` stand for the territory, a store with 150 parts on its shelf and one with few. Each sign is an element that is made only when it
+ * shows. For one that was hidden before, the browser would have to lay out the page each time that somebody looks.
  */
 const openings: Opening[] = [
   { name: 'Visits', address: 'visit.html?t=T', sign: '#pickRows tr.click', atMost: 1.7, inShop: true },
@@ -60,17 +63,19 @@ const openings: Opening[] = [
   { name: 'Calendar', address: 'calendar.html?t=T', sign: '#poolList > *', atMost: 1.7 },
 ]
 
+/** Something that a rep presses. It is measured until the screen shows what follows. */
 interface Press {
   name: string
   address: string
-  /** What has to show before. */
+  /** What has to show before the first press. */
   sign: string
-  /** Done several times in a row. */
+  /** `turn` counts the presses from 0. */
   press: (page: Page, turn: number) => Promise<unknown>
+  /** Goes back to where the next press can be made. */
   after?: (page: Page) => Promise<unknown>
 }
 
-/** The store signs for what it was sold, and the rep is back on the list. */
+/** From the rep's press after the signature until the list shows again. */
 const handOver = {
   name: 'tablet: Save and submit, until the list stands',
   address: 'visit.html?t=T&a=N',
@@ -79,7 +84,7 @@ const handOver = {
 
 const typed = (box: string) => (page: Page, turn: number) => page.locator(box).press(turn % 2 ? 'Backspace' : 's')
 
-/** Until each shows: 200 milliseconds, where Help takes 1.5 seconds. */
+/** The limit for presses: 200 milliseconds where Help takes 1.5 seconds. */
 const atOnce = 0.14
 const presses: Press[] = [
   {
@@ -113,14 +118,14 @@ const presses: Press[] = [
   },
 ]
 
-/** The store whose shelf carries most: 150 parts. Every other has 25. */
+/** Gives one store a shelf of 150 parts. All others have 25. */
 const longShelf = `
   insert into rn_account_products (distributor_id, account_id, part_no, product_id, par, advisor_incentive, tech_incentive, size_gallons, qts_per_service,
                                    labor_time, sort)
   select a.distributor_id, a.id, p.part_no, p.id, 12, 2.5, 2.5, 0.25, 1, 0.5, 100 + row_number() over (order by p.part_no)
   from accounts a, (select * from rn_products order by part_no desc limit 125) p where a.name = 'Store 01-02'
   on conflict do nothing`
-/** Its call is in progress, and orders all of them. */
+/** That store has an open call, which orders all of them. */
 const longCall = `
   with call as (
     insert into rn_visits (distributor_id, account_id, territory_id, visit_date, week_ending, source, status, visited_by)
@@ -132,7 +137,7 @@ const longCall = `
   select c.distributor_id, c.id, s.part_no, s.product_id, 12, 5, 7, 7, s.sort from call c join rn_account_products s using (account_id)`
 const mayInvoice = `
   insert into rn_role_capabilities (distributor_id, role, capability) select id, 'fieldhand', 'invoice' from distributors on conflict do nothing`
-/** Each store is planned every fourth week, a quarter of them in each. */
+/** Plans the calls of the next four weeks, one for each store in each. */
 const plan = `
   insert into rn_planned_calls (distributor_id, territory_id, account_id, planned_on, status)
   select distributor_id, territory_id, id, current_date + (week * 7 + n % 5)::integer, 'planned'
@@ -170,7 +175,7 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
       ...tablet,
       baseURL: files.url,
       timezoneId: 'America/Denver',
-      // Its requests would pass the shaped line by.
+      // Requests of a service worker wouldn't go over the slowed line.
       serviceWorkers: 'block',
     })
     const token = signToken({ role: 'authenticated', sub: known.id, exp: Date.now() / 1000 + 36_000 }, keys.signing)
@@ -179,7 +184,7 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
     return context
   }
 
-  /** Answers after how many milliseconds it shows. */
+  /** Opens a page, and answers after how many milliseconds it shows `sign`. */
   async function open(address: string, sign: string, line: Line): Promise<{ page: Page; ms: number }> {
     const page = await device.newPage()
     watch(page)
@@ -203,9 +208,10 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
     return { page, ms: await page.evaluate<number>(shown(sign)) }
   }
 
+  /** The same, and the page is closed again. */
   async function opened(address: string, sign: string, line: Line): Promise<number> {
     const { page, ms } = await open(address, sign, line)
-    // The next one is not to wait for what this one reads behind, and goes by the copies that it is still writing.
+    // The page may still be reading, and writing its copies of answers. The next one would have to wait for the former, and needs the latter.
     await page.waitForLoadState('networkidle')
     await quiet(page)
     await page.close()
@@ -213,8 +219,8 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
   }
 
   /**
-   * Behind its list Visits reads what a call takes without signal, one store after the other. A device has that from home: on a weak line the
-   * first time takes minutes, in which no other opening could be measured.
+   * Has the device read all that calls need without signal, for one store after the other. Visits does that by itself, and reps have it done at home.
+   * On the weak line it would take minutes, and slow whatever is measured.
    */
   async function makeReady(): Promise<void> {
     const page = await device.newPage()
@@ -227,8 +233,9 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
     await page.close()
   }
 
-  /** The quickest of some turns: what others do on the machine only ever adds time. Every device has been used before. */
+  /** The shortest time that Help has taken on each line. Whatever else the machine does only adds time. */
   const floors = new Map<Line, number>()
+  /** Opens Help once more. The very first time doesn't count: the device has no copy of its files then. */
   async function floor(line: Line): Promise<number> {
     if (!floors.has(line)) await opened(help.address, help.sign, line)
     const ms = Math.min(floors.get(line) ?? Infinity, await opened(help.address, help.sign, line))
@@ -289,7 +296,7 @@ export async function* benchTablet(isWanted: Wanted): AsyncGenerator<Finding> {
   }
 }
 
-/** From the press, as the browser had it, until the first frame after it is out. */
+/** Runs in a page before a press. `window.took` is then how many milliseconds pass from the press until the screen shows what follows. */
 const listen = `window.took = new Promise(done => {
   const heard = event => {
     removeEventListener('keydown', heard, true)

@@ -1,17 +1,24 @@
-// What a keystroke takes on a shelf and on a count sheet of 300 lines, or on the incentives of 60 people in 20 columns, on a tablet: all of it
-// against one among as many as fill the window; and what the page itself does for it, its scripts, styles and layout, in frames. A keystroke on
-// an empty page is taken off that: it is the browser's own.
+// How long a page works on a keystroke on a tablet: on a shelf and on a count sheet of 300 lines, and on the incentives of 60 people in 20 columns.
+// That is compared with a keystroke on a page with only as much as fills the screen. And the page's own work, with its scripts, styles and layout,
+// has to fit into a frame. The same work on an empty page is subtracted from that, because it is the browser's.
 import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
 import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
 import type { Finding, Wanted } from './run.ts'
 
+/** How many milliseconds a frame has, so that the screen never stalls. */
 const frame = 1000 / 60
-/** What a tablet takes, against this machine. Chromium's own brake is no measure: it stops a thread for as long as it likes. */
+/**
+ * How many times as long as this machine a tablet takes. The brake that Chromium has for that would spoil the measurement: it stops threads at
+ * random.
+ */
 const slowness = 6
 
-/** The boxes typed into, and what has to be pressed before they show. */
+/**
+ * The boxes that are typed into, and what has to be pressed before they show. `people`: so many people instead of lines, on the long page and the
+ * short.
+ */
 const sheets = [
   {
     name: 'a part number on the shelf',
@@ -35,18 +42,19 @@ const sheets = [
   },
 ]
 
-/** Technicians, and twenty services that they are paid for. */
+/** Adds technicians, and twenty services that they are paid for. */
 const workers = `with people as (insert into rn_account_employees (distributor_id, account_id, name, kind, sort)
     select $1, $2, 'Worker ' || n, 'technician', n from generate_series(1, $3) n)
   insert into rn_account_spiff_columns (distributor_id, account_id, staff_group, ord, rate, label)
   select $1, $2, 'technician', n, n, 'Service ' || n from generate_series(1, 20) n`
 
+/** A page with the cursor in a box, and what measures its work. */
 interface Typist {
   page: Page
   session: CDPSession
 }
 
-/** Somebody with the cursor in the midst of so many lines. */
+/** Opens a page with so many lines, and puts the cursor into the middle one. */
 async function among(
   lines: number,
   { address, box, press, people }: (typeof sheets)[number],
@@ -87,16 +95,18 @@ async function among(
 
 async function measured(page: Page): Promise<Typist> {
   const session = await page.context().newCDPSession(page)
-  // What others do on the machine takes none of this time.
+  // Only the time counts in which the page's thread really worked, and not that of other programs.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   return { page, session }
 }
 
+/** Milliseconds on a tablet: all that the page's thread worked (`all`), and its scripts, styles and layout alone (`own`). */
 interface Work {
   all: number
   own: number
 }
 
+/** How much the page has worked since it was opened. */
 async function worked({ session }: Typist): Promise<Work> {
   const { metrics } = await session.send('Performance.getMetrics')
   const sum = (...names: string[]) =>
@@ -104,7 +114,7 @@ async function worked({ session }: Typist): Promise<Work> {
   return { all: sum('TaskDuration'), own: sum('ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration') }
 }
 
-/** How long the page works on one key until its frame is out. */
+/** How much the page works on one key, until the screen shows it. */
 async function stroke(typist: Typist, key: string): Promise<Work> {
   const before = await worked(typist)
   await typist.page.keyboard.press(key)
@@ -114,7 +124,7 @@ async function stroke(typist: Typist, key: string): Promise<Work> {
   return { all: after.all - before.all, own: after.own - before.own }
 }
 
-/** Their lower quartile: what others do on the machine only ever adds time. */
+/** The lower quartile of all keystrokes, because whatever else the machine does only adds time. */
 const usual = (strokes: Work[], part: keyof Work) =>
   strokes.map(work => work[part]).sort((a, b) => a - b)[strokes.length >> 2]!
 

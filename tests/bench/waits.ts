@@ -1,4 +1,5 @@
-// How often somebody waits for the line in each act of a day: requests that start only when others have answered.
+// How often a rep has to wait for answers in each act of a day. Requests that are sent together make one wait, and those that need earlier answers
+// make more.
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
@@ -14,12 +15,12 @@ type Step = (page: Page) => Promise<unknown>
 interface Act {
   name: string
   atMost: number
-  /** Rae, a rep, where nobody is named. */
+  /** The first name of somebody of the demonstration distributor. Without it, it is Rae, a rep. */
   who?: string
-  /** What was done before, on a good line. */
+  /** What is done before, on a good line. */
   after: Step[]
   act: Step
-  /** What is waited for; without it until the page asks for nothing more. */
+  /** What somebody waits for. Without it, the act ends when the page sends no more requests. */
   until?: string
 }
 
@@ -43,7 +44,7 @@ export async function sign(page: Page): Promise<void> {
   await page.mouse.up()
 }
 
-/** A call on a store of its own, so that each act can be measured alone. */
+/** Steps up to a store's open call, its summary and its invoice. Each act has a store of its own, so that it can also be measured alone. */
 const called = (store: string, ...steps: Step[]) => [goTo('visit'), openStore(store), ...steps]
 const summed = (store: string) => called(store, count, press('#toSummary'))
 const raised = (store: string) => [...summed(store), press('#sumInvoice')]
@@ -58,7 +59,7 @@ const acts: Act[] = [
     until: '#sheetMsg:text("Saved")',
   },
   {
-    // The last one is what the device keeps for a day without signal. Nobody waits for it.
+    // In the last wait, the page reads what the device keeps for work without signal. Nobody waits for that.
     name: 'Save, until the sheet has settled behind it',
     atMost: 3,
     after: called('Dry Fork Diesel', count),
@@ -108,7 +109,7 @@ const acts: Act[] = [
   { name: 'open Accounts', atMost: 2, after: [], act: goTo('accounts') },
   { name: 'open Visits', atMost: 2, after: [], act: goTo('visit'), until: '#pickRows tr.click' },
   { name: 'open Inventory', atMost: 2, after: [], act: goTo('stock') },
-  // The first opening of a day writes the calls that repeat.
+  // The first opening of a day is left out: it writes the calls of repeating series.
   { name: 'open Calendar', atMost: 2, after: [goTo('calendar')], act: goTo('calendar') },
   { name: 'open Check-in', atMost: 2, after: [], act: goTo('checkin') },
   { name: 'open Stock order', atMost: 3, who: 'gil', after: [], act: goTo('order'), until: '#orderRows tr' },
@@ -128,14 +129,14 @@ export async function benchWaits(isWanted: Wanted): Promise<Finding[]> {
       baseURL: files.url,
       viewport: { width: 1280, height: 800 },
       timezoneId: 'America/Denver',
-      // Its requests would pass the slow line by.
+      // Requests of a service worker wouldn't go over the slow line.
       serviceWorkers: 'block',
     })
     const [login] = Object.values(loginOf(await backend.person(who)))
     await keep(device, { 'sb-localhost-auth-token': login!, 'rn.motion': 'off' })
     const page = await device.newPage()
     const line = await slowLineOf(page)
-    // Every device has been used before: it knows who is signed in.
+    // The device has been used before, and knows who is signed in.
     for (const step of [goTo('app'), ...after]) {
       await step(page)
       await line.rest()

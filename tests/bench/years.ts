@@ -1,6 +1,6 @@
-// A distributor of 40 reps and 3,000 stores after five years: how long each page takes until it shows what it is for, what it asks for and how
-// much comes. `npm run bench -- years` fills a database with them, which takes a quarter of an hour, and keeps it on the server that
-// `DATABASE_URL` names. `DATABASE_URL=…/mine npm run bench -- years home` measures the one that stands there, such as a copy with other tables.
+// How long each page takes to show what it is for, how many requests it sends and how much data comes, at a distributor with 40 reps and 3,000 stores
+// after five years. `npm run bench -- years` fills a database for that, which takes a quarter of an hour, and keeps it on the server that
+// `DATABASE_URL` names. If `DATABASE_URL` names a database that has our tables, that one is measured.
 import { join } from 'node:path'
 import { chromium, type BrowserContext, type Request } from 'playwright-core'
 import { build } from 'vite'
@@ -15,17 +15,18 @@ import { filled } from './filled.ts'
 import type { Finding, Wanted } from './run.ts'
 
 const size = { territories: 40, stores: 75, weeks: 250 }
-/** Seconds. */
+/** How many seconds a page may take. */
 const goal = 1
-/** After so many nobody waits any more. */
+/** After so many seconds, a page counts as never shown. */
 const longest = 20
 
+/** People who see the pages of a territory, and those who see all territories. */
 const reps = ['rep', 'admin', 'manager']
 const above = ['admin', 'manager']
 
-/** Who opens what, and the sign that they wait for. `T`, `S` and `D` stand for a territory, a store and its last document. */
+/** Each page, who opens it, and an element that people wait for. `T`, `S` and `D` stand for a territory, a store and its last document. */
 const openings: [name: string, who: string[], address: string, sign: string][] = [
-  // It reads next to nothing: what it takes, every page takes on this machine just now.
+  // Help reads next to nothing: every page takes at least as long on this machine.
   ['Help', [...reps, 'store'], 'help.html', '#sections > *'],
   ['Home', ['rep'], 'app.html', '#homeTiles:not(:has(.badge:empty)) .tile'],
   ['Home', above, 'app.html', '#orgTiles:not(:has(.badge:empty)) .tile'],
@@ -60,6 +61,7 @@ const openings: [name: string, who: string[], address: string, sign: string][] =
   ['Test data', ['admin'], 'tools.html', '#counts tr'],
 ]
 
+/** A request with its answer. */
 interface Asked {
   what: string
   seconds: number
@@ -94,7 +96,7 @@ async function open(device: BrowserContext, address: string, sign: string): Prom
   try {
     const start = performance.now()
     await page.goto(address, { waitUntil: 'commit' })
-    // Looked for at each frame: whoever looks every half second measures in half seconds.
+    // With each frame, because the result can't be more precise than that.
     const shows = (sign: string) => [...document.querySelectorAll(sign)].some(one => one.checkVisibility())
     const isShown = await page.waitForFunction(shows, sign, { polling: 'raf', timeout: longest * 1000 }).then(
       () => true,
@@ -127,7 +129,7 @@ export async function* benchYears(isWanted: Wanted): AsyncGenerator<Finding> {
       baseURL: files.url,
       viewport: { width: 1280, height: 800 },
       timezoneId: 'America/Denver',
-      // Its requests would be counted twice.
+      // Requests that go through a service worker would be counted twice.
       serviceWorkers: 'block',
     })
     const email = `${person}@example.com`
@@ -136,7 +138,7 @@ export async function* benchYears(isWanted: Wanted): AsyncGenerator<Finding> {
     const token = signToken({ role: 'authenticated', sub: id, exp: Date.now() / 1000 + 36_000 }, keys.signing)
     const [login] = Object.values(loginOf({ id, email, token }))
     await keep(device, { 'sb-localhost-auth-token': login!, 'rn.motion': 'off' })
-    // Every device has been used before: it has the application's files.
+    // The device has been used before, and has the application's files.
     await open(device, 'help.html', '#sections > *')
     return device
   }
@@ -149,7 +151,7 @@ export async function* benchYears(isWanted: Wanted): AsyncGenerator<Finding> {
       devices.set(who, device)
       const there = address.replace(/(?<==)[TSD]\b/g, what => rows[0]![what]!)
       let best = await open(device, there, sign)
-      // Others on the machine only ever add time. What is far over the goal is over it without them.
+      // A result close above the goal may come from something else on the machine, so it is measured again. One that is far above can't.
       for (let more = 0; more < 2 && best.seconds > goal && best.seconds < 3 * goal; more++) {
         const again = await open(device, there, sign)
         if (again.seconds < best.seconds) best = again

@@ -1,5 +1,5 @@
-// Weeks of two reps whose signal comes back every few days: they call on the same stores from the same van, on the real pages, and have it signed
-// there. Once all was sent the books are held against what they did.
+// Weeks of two reps whose signal comes back every few days. They work the same stores from the same van, on the real pages, and have their documents
+// signed there. Some of their clocks are wrong. In the end all is sent, and the database has to hold what they did.
 import { aRow } from '../backend/make.ts'
 import { aShop, aWorld, type Part, type World } from '../walks/store.ts'
 import { acts, go, raise, send, signAndSubmit, type Rep } from '../walks/acts.ts'
@@ -13,63 +13,71 @@ type Store = World['store']
 type Counts = Partial<Record<Part, number>>
 
 interface Tablet extends Rep {
+  /** Its rep's first name. */
   name: string
   throws: () => number
+  /** The weather on its line. */
   sky: ReturnType<typeof weatherOn>
-  /** `later`: how far its days are from ours. `strays`: what its clock shows beyond the time that it is there. */
+  /** In milliseconds: how much later than here its days are (`later`), and by how much its clock is wrong (`strays`). And its time zone. */
   clock: { later: number; strays: number; zone: string }
-  /** When it last had signal, by the time that it was there. */
+  /** When it had signal last, by its true time. */
   heardAt: number
-  /** What was left on the van at the last signal, less what was sold from here since: its rep can't know of more. */
+  /** What the rep can know of the van: what was on it at the last signal, less what this tablet has sold since. */
   aboard: Counts
-  /** Whatever the list has said of paper that stands otherwise than its call. */
+  /** What the Visits list has told of documents that bill something else than their call orders. */
   read: string[]
 }
 
-/** What was written there last, by the tablet: where there are several nobody can tell whose stands. */
+/** The last figure of each part, by the tablet that has written it. Where there are two, either may stand. */
 type Figures = Partial<Record<Part, Record<string, number>>>
 
 interface Call {
   store: string
+  /** The true day. */
   day: string
-  /** What the tablet took for it, and when it was by its clock. */
+  /** The day that its tablet took for that, and the time on its clock. */
   shown: string
   at: number
-  /** On these days it may be on file. */
+  /** The days that the database may have for it. */
   days: string[]
-  /** Its rep has said which day it was, or it has arrived. */
+  /** Its day is certain: the rep has answered which one it was, or the call has been sent. */
   isSettled?: boolean
   isOpen: boolean
-  /** It had ended when both had signal last. Until then the other tablet shows it as it knew it. */
+  /** It had ended when both tablets had signal last, so both know that. */
   isOver?: boolean
-  /** The tablets that were there. */
+  /** The tablets that have worked on it. */
   by: Set<string>
   counted: Figures
-  /** All that was ever counted there: by that a call is known. */
+  /** All figures that were ever counted on it. No other call has these, so they tell which one it is. */
   marks: Set<number>
   ordered: Figures
   papers: Signed[]
   billed: Counts
-  /** By which tablet, and of which part. */
+  /** Tablets and the parts that they have billed, as in "Rae A". */
   billedBy: Set<string>
-  /** Whose paper landed without their hearing of it: the other went on with that, and hears nothing of what is signed there. */
+  /**
+   * The tablet whose documents reached the database, while the answer was lost. The other one has gone on with the call, and isn't told what the
+   * store then signs on this one.
+   */
   unheard?: string
 }
 
-/** A document as it was signed, where two have signed for the same by either. */
+/** A document, as it was signed. Where the store has signed twice for the same goods, either name in `by` may stand. */
 interface Signed {
   by: string[]
   kind: string
   lines: Counts
+  /** How it has changed the stock of the van. */
   moved: Counts
   paid: number[]
 }
+/** A document in the database. */
 type Paper = Omit<Signed, 'by'> & { by: string }
 
 const day = 86_400_000
 const prices: Counts = { A: 20, B: 5, FEW: 11 }
 const minute = 60_000
-/** By so much a clock is wrong: what somebody has mistyped, or a battery that ran empty. */
+/** By how much clocks are wrong. Somebody has set them wrongly, or the battery was empty, and they began anew in 1970. */
 const wrongBy = [
   -10 * minute,
   10 * minute,
@@ -93,7 +101,7 @@ const inWords = (counts: Counts) =>
     .map(([part, n]) => `${part} ${n}`)
     .join(', ')
 
-/** Answers how many calls were made. */
+/** Answers how many calls there were. Throws where the database holds something else than what was done. */
 export async function playWeeks(site: TestSite, seed: number, days: number): Promise<number> {
   const { backend } = site
   const throws = dice(seed)
@@ -118,12 +126,13 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       qty,
       reason: 'count',
     })
-  const first = await level()
+  /** What is on the van in the beginning. */
+  const first = await stockOfVan()
   const start = Date.now()
   const calls: Call[] = []
   let written = 0
 
-  async function level(): Promise<Counts> {
+  async function stockOfVan(): Promise<Counts> {
     const rows = await backend.sql<{ part: Part; left: number }>(
       'select part_no as part, sum(qty)::float as left from rn_stock_moves where location_id = $1 group by 1',
       [world.van.id],
@@ -133,13 +142,14 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
 
   const people = new Set<World['rep']>()
 
+  /** `own`: makes the dice of this tablet others than those of the other one. */
   async function aTablet(name: string, who: World['rep'], own: number): Promise<Tablet> {
     const luck = dice(seed + own)
     const clock = { later: 0, strays: 0, zone: zones[0]! }
     const device = await aDevice(site, who, trouble, async browser => {
       await hurry(browser, start, true)
       await shift(browser, clock.later, clock.strays)
-      // One more tab is open all the time, and sends, too.
+      // A second tab is always open, and sends held work as well.
       await (await browser.newPage()).goto(`checkin.html?t=${world.territory.id}`)
     })
     return Object.assign(device, {
@@ -157,6 +167,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       people: people.add(who),
     })
   }
+  /** How many of a part have to be on the van, by all that was billed. */
   const leftOf = (part: Part) => calls.reduce((left, { billed }) => left - (billed[part] ?? 0), first[part]!)
   const say = ({ name }: Tablet, what: string) => {
     log.push(`${name}: ${what}`)
@@ -164,15 +175,15 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
   const oneOf = <T>({ throws: luck }: Pick<Tablet, 'throws'>, list: readonly T[]): T =>
     list[Math.floor(luck() * list.length)]!
 
-  /** Another morning: the page stands as it was left, or is loaded anew, or the browser has to start. */
+  /** Another morning. The page is as the rep has left it, or is loaded anew, or the browser has to start. */
   async function wakeUp(tablet: Tablet, today: number): Promise<void> {
     const luck = tablet.throws()
     const { clock } = tablet
     clock.later = (today - days) * day
-    // Nobody crosses the country with a clock that is wrong.
+    // Reps cross the country only while their clock is right.
     if (luck < 0.3 && !clock.strays) clock.zone = oneOf(tablet, zones)
     if (!clock.strays && tablet.throws() < 0.3) {
-      // In 1970 it is some hours after midnight.
+      // A clock that begins anew shows some hours after the midnight of 1970.
       clock.strays = Math.max(oneOf(tablet, wrongBy), 300 * minute - Date.now() - clock.later)
       say(tablet, `has a clock that is wrong by ${(clock.strays / day).toFixed(2)} days`)
     }
@@ -187,7 +198,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await tablet.sky.turn('away')
   }
 
-  /** Signal, of whatever kind: all goes out. */
+  /** The tablet has signal, good or bad, and sends all its work. */
   async function arrive(tablet: Tablet): Promise<void> {
     const weather = oneOf(tablet, ['good', 'slow', 'rough', 'rough'] as const)
     if (tablet.clock.strays && tablet.throws() < 0.5) {
@@ -207,15 +218,19 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
     await tablet.sky.turn('good')
     await go(tablet, `visit.html?t=${world.territory.id}`)
-    // Where a wrong clock has dated a call, its rep knows better.
+    // The page asks for the day of a call that a wrong clock has dated.
     for (let i = 0; i < 5 && (await press(tablet.page, '#sendHeld')); i++)
       await talk(tablet.page, { yes: true, choice: question => dayOf(tablet, question) }, tablet.heard)
     await send(tablet)
   }
 
+  /** The true time on a tablet. */
   const timeOn = ({ page }: Tablet) => page.evaluate(() => Date.now() - (window.strays ?? 0))
 
-  /** What can be so nobody can tell from what is: then a call stays as it was dated. */
+  /**
+   * Notes for each call on which days the database may have it. That is its true day. If the tablet's clock was wrong, and still showed a time since
+   * the last signal, nobody can notice, and it may also be the day that the tablet took for it.
+   */
   async function expectDays(tablet: Tablet): Promise<void> {
     const now = await timeOn(tablet)
     for (const call of calls) {
@@ -225,9 +240,9 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
   }
 
-  /** The button that says which day a call was. */
+  /** The button to press when a page asks on which day something was. */
   function dayOf(tablet: Tablet, question: string): RegExp {
-    // That of a sale is known to the hour at best, and no count of the van depends on it here.
+    // When a sale was doesn't matter here, because the van isn't counted.
     if (question.startsWith('When did ')) return /^(Today|\d)/
     const asked = /Which day was the call at (.+?)\? ?It is dated (\d\d)\/(\d\d)(?:\/(\d+))?/.exec(question)
     const [, store, month, date, year = '\\d+'] = asked ?? []
@@ -235,7 +250,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     const dated = calls.filter(
       one => one.by.has(tablet.name) && one.store === store && shown.test(one.shown) && !one.isSettled,
     )
-    // Of two that bear the same date the one is asked about that doesn't belong there.
+    // If two calls show this date, the page asks about the one that was on another day.
     const call = dated.find(one => one.day !== one.shown) ?? dated[0]
     if (!call) return /^Open the most recent/
     call.isSettled = true
@@ -243,12 +258,12 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     return new RegExp(call.day.replace(/^(\d+)-(\d+)-(\d+)$/, '(^|, )$2/$3(/$1)?$'))
   }
 
-  /** Once both have sent: the list tells what became of it, and the stores are ready for the next days. */
+  /** After both tablets have sent their work: reads what the list tells of it, and waits until all stores can be opened without signal. */
   async function makeReady(tablet: Tablet): Promise<void> {
     await go(tablet, `visit.html?t=${world.territory.id}`)
     tablet.read.push(...(await tablet.page.locator('#fixedList li').allInnerTexts()))
     await tablet.page.locator('#warmMsg', { hasText: `${stores.length} of ${stores.length} ready` }).waitFor()
-    tablet.aboard = await level()
+    tablet.aboard = await stockOfVan()
     tablet.heardAt = await timeOn(tablet)
     for (const call of calls) {
       if (call.by.has(tablet.name)) call.isSettled = true
@@ -256,7 +271,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
   }
 
-  /** The store's open call, or a new one. */
+  /** Opens a store, and answers the call that shows: the store's open one, or a new one. */
   async function open(tablet: Tablet, store: Store): Promise<Call> {
     const { page, name } = tablet
     await go(tablet, `visit.html?t=${world.territory.id}&a=${store.id}`)
@@ -270,7 +285,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     const own = calls.filter(call => call.store === store.name)
     let call = own.find(({ marks }) => shown.some(n => marks.has(n)))
     const left = own.find(({ isOpen, by }) => isOpen && by.has(name))
-    // Where two were on a call it may have ended for one of them alone.
+    // The sheet may not show a call that has ended. But if two tablets have worked on it, it may have ended on the other one only.
     const hasEnded = call && !call.isOpen && call.by.size < 2 && (call.isOver || call.by.has(name))
     if (call ? hasEnded : shown.length || left)
       wrong.push(`${name} opens ${store.name} on ${date}, where ${shown.join()} shows in place of ${inShort(left)}`)
@@ -296,7 +311,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     return call
   }
 
-  /** Counts some parts, and mostly orders them. */
+  /** Counts some parts, and orders them or gives them back. */
   async function count(tablet: Tablet, call: Call, parts: Part[] = ['A', 'B', 'OEM', 'FEW', 'FEW']): Promise<void> {
     const { page, name, throws: luck } = tablet
     for (let n = 1 + Math.floor(luck() * 3); n > 0; n--) {
@@ -311,7 +326,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await note(tablet, call)
   }
 
-  /** What the sheet orders. */
+  /** Notes and answers what the sheet orders. */
   async function note({ page, name }: Tablet, call: Call): Promise<Counts> {
     const boxes = Object.entries((await look(page)).boxes)
     const orders = boxes.flatMap(([box, n]) => (box.endsWith(' order') ? [[box.split(' ')[0] as Part, Number(n)]] : []))
@@ -320,17 +335,17 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     return Object.fromEntries(orders.filter(([, n]) => n))
   }
 
-  /** Makes paper of what is ordered, as far as the van has it, and has it signed, paid and submitted. */
+  /** Makes documents of what is ordered, as far as the van has it, and has them signed, paid and submitted. */
   async function bill(tablet: Tablet, call: Call): Promise<void> {
     const { page, name, heard } = tablet
     let order = await note(tablet, call)
     const { FEW: few = 0 } = order
     if (partsOf(order).length) await raise(tablet, {})
     const isWarned = heard.some(words => /short/.test(words) && words.includes('FEW'))
-    // Some of it may have left the van before.
+    // The page has to warn where the van lacks some. If the call was billed before, these goods have left the van already.
     if (!call.papers.length && (isWarned ? few <= leftOf('FEW') : few && few > tablet.aboard.FEW!))
       wrong.push(`${name} sells ${few} of FEW and was ${isWarned ? '' : 'not '}warned`)
-    // Beyond what the distributor allows nothing is invoiced.
+    // If the order takes more than the distributor allows (two beyond what the van has), the page refuses the invoice, and the rep orders fewer.
     for (const fewer of [Math.max(0, tablet.aboard.FEW! + 2), 0]) {
       if (!(await shows(page, '#sumInvoice:disabled'))) break
       await press(page, '#sumBack')
@@ -346,7 +361,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       const store = stores.find(one => one.name === call.store)!
       await signAndSubmit({ ...tablet, world: { ...world, store } }, {})
       for (const [part, n] of partsOf(order)) {
-        // Goods that are taken back are credited whole, whatever was sold of them.
+        // Only what no earlier document bills is new. Sales and returns count apart.
         const before = call.papers.reduce((sum, { lines: { [part]: of = 0 } }) => (of * n > 0 ? sum + of : sum), 0)
         order[part] = n > 0 ? Math.max(0, n - before) : Math.min(0, n - before)
         if (!order[part]) delete order[part]
@@ -361,7 +376,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       wrong.push(`no paper at ${call.store}: ${heard.slice(-2).join(' / ')}`)
   }
 
-  /** Signal for seconds while paper waits for its signature: the rep has it on the screen, has gone back to the list, or the page crashes. */
+  /** There is signal for seconds before the store signs. Meanwhile the rep sees the documents or the list, or the page has crashed. */
   async function signalPasses(tablet: Tablet, call: Call): Promise<void> {
     const { page, throws: luck, heard } = tablet
     const where = oneOf(tablet, ['there', 'on the list', 'nowhere'] as const)
@@ -378,6 +393,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await rest(page)
   }
 
+  /** The store signs the held documents on the tablet, and pays. */
   async function signHere(tablet: Tablet, call: Call, order: Counts): Promise<void> {
     const { page, heard } = tablet
     if (!call.unheard && tablet.throws() < 0.5) await signalPasses(tablet, call)
@@ -400,6 +416,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     noteSigned(tablet, call, order, by, paid)
   }
 
+  /** `by`: who has signed. `paid`: how much money came with the invoice. */
   function noteSigned({ name, aboard }: Tablet, call: Call, order: Counts, by: string, paid: number): void {
     call.isOpen = false
     for (const kind of ['product', 'credit', 'oem']) {
@@ -409,7 +426,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       for (const [part, n] of moved) aboard[part] = (aboard[part] ?? 0) + n
       const money = kind === 'product' && paid ? [paid] : []
       const lines = Object.fromEntries(own)
-      // For the same goods there is one paper, and the money of both.
+      // If the store has signed for the same goods on both tablets, there is one document in the end, with the money of both.
       const same = call.unheard && call.papers.find(one => one.kind === kind && inWords(one.lines) === inWords(lines))
       if (same) {
         same.by.push(by)
@@ -424,6 +441,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
   }
 
+  /** A rep counts and orders at a store. Mostly the order is billed at once. */
   async function serve(tablet: Tablet, call: Call): Promise<void> {
     tablet.heard.length = 0
     await count(tablet, call)
@@ -433,20 +451,20 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     say(tablet, `  ${[...new Set(tablet.heard)].map(words => words.slice(0, 90)).join(' / ')}`)
   }
 
-  /** Two who stand in one store have the same day there. */
+  /** Two reps in the same store have the same time zone. */
   async function meet(one: Tablet, other: Tablet): Promise<void> {
     if (other.clock.zone === one.clock.zone) return
     other.clock.zone = one.clock.zone
     await other.restart({ timezoneId: other.clock.zone })
   }
 
-  /** One begins a call, the other opens it, too, and then both are without signal. */
+  /** One rep begins a call, the other opens it as well, and then both go on with it without signal. */
   async function together(): Promise<void> {
     const [one, other] = tablets
     await meet(one, other)
     const store = oneOf({ throws }, stores)
     const call = await open(one, store)
-    // One that was shared before ends with whatever completes it.
+    // A call with documents was shared before, and isn't shared again.
     if (call.papers.length) return
     await count(one, call)
     await acts.save(one, { do: 'save' })
@@ -456,7 +474,10 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await Promise.all(tablets.map(tablet => serve(tablet, call)))
   }
 
-  /** One's paper lands unheard. The other goes on with the call, and perhaps has it signed, too, before the store signs where it was made. */
+  /**
+   * The held documents of one tablet reach the database, and the answer is lost. The other rep goes on with the call, and may have it billed and
+   * signed, too. Only then does the store sign on the first tablet.
+   */
   async function unheard(one: Tablet, other: Tablet): Promise<void> {
     await meet(one, other)
     const store = oneOf({ throws }, stores)
@@ -467,13 +488,13 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await count(one, call, ['A', 'B', 'OEM'])
     const order = await note(one, call)
     await raise(one, {})
-    // Whoever began it may have ordered what the van lacks.
+    // There are no documents if the order takes more than the van has.
     if (!(await shows(one.page, '#v-held.on'))) return acts.save(one, { do: 'save' })
     await one.sky.turn('deaf')
     await press(one.page, '#heldSendNow')
     await rest(one.page)
     await one.sky.turn('away')
-    // On a slow machine the page may have given up before.
+    // On a slow machine, the page may have given up before the documents arrived.
     const made = await one.page.evaluate(async () =>
       (await window.rnOutbox!.all()).flatMap(({ payload }) =>
         'docs' in payload ? payload.docs!.map(({ head }) => head.id) : [],
@@ -492,7 +513,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     await signHere(one, call, order)
   }
 
-  /** With signal a call that was left open gets its paper. */
+  /** Bills all open calls, with signal. */
   async function finish(tablet: Tablet): Promise<void> {
     for (const store of stores) {
       if (!calls.some(call => call.isOpen && call.store === store.name)) continue
@@ -503,9 +524,11 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     }
   }
 
+  /** A document as text, to compare two. */
   const paperOf = ({ kind, lines, moved, paid }: Omit<Signed, 'by'>) =>
     `${kind}: ${inWords(lines)}; moved ${inWords(moved)}; paid ${paid.toSorted((a, b) => a - b).join(' and ')}`
 
+  /** Whether the database has found exactly these documents, with their signatures. */
   function areSigned(papers: Signed[], found: Paper[]): boolean {
     const left = [...found]
     for (const paper of papers) {
@@ -516,7 +539,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
     return !left.length
   }
 
-  /** What the books hold otherwise than it was done. */
+  /** Notes where the database holds something else than what was done. */
   async function audit(): Promise<void> {
     const visits = await backend.sql<{
       id: string
@@ -541,7 +564,7 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       (Object.keys({ ...figures, ...found }) as Part[]).every(part =>
         Object.values(figures[part] ?? {}).includes(found[part] ?? 0),
       )
-    /** Of which stores who is to be told. */
+    /** Tablets and the stores of which they have to be told, as in "Rae Birch". */
     const over = new Set<string>()
     for (const call of calls) {
       const at = visits.findIndex(({ counted }) => Object.values(counted).some(n => call.marks.has(n)))
@@ -555,7 +578,8 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
         !areSigned(call.papers, visit.papers)
       )
         wrong.push(`a call was ${inShort(call)} and is ${JSON.stringify(visit)}`)
-      // Sold by one and taken back by the other, a part is no more than it should be on either's paper.
+      // Both tablets have billed the same part, and more of it than the call orders: the reps have to be told. B is left out. It may be sold on one
+      // tablet and taken back on the other, and then neither document bills too much.
       for (const [part, n] of partsOf(call.billed)) {
         const both = tablets.every(({ name }) => call.billedBy.has(`${name} ${part}`))
         if (both && part !== 'B' && n > (visit?.ordered[part] ?? 0))
@@ -563,10 +587,10 @@ export async function playWeeks(site: TestSite, seed: number, days: number): Pro
       }
     }
     if (visits.length) wrong.push(`nobody made ${JSON.stringify(visits)}`)
-    const last = await level()
+    const last = await stockOfVan()
     for (const [part, n] of partsOf(last))
       if (n !== leftOf(part)) wrong.push(`${n} of ${part} are left on the van, and should be ${leftOf(part)}`)
-    // Who together billed more than is ordered are both told. Where nobody else was, there is nothing to tell.
+    // If only one rep has worked at a store, there is nothing to tell.
     for (const { name } of stores) {
       const joint = calls.filter(({ store, by }) => store === name && by.size > 1)
       for (const tablet of tablets) {
