@@ -8,7 +8,7 @@ import { grouped } from '../../public/theme/index.ts'
 import { ask } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { dice } from './dice.ts'
+import { dice, luckBy } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 
@@ -19,7 +19,7 @@ const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
  */
 export async function playBank(backend: TestBackend, seed: number, steps: number, isTogether = false): Promise<number> {
   const throws = dice(seed)
-  const oneOf = <T>(list: readonly T[]): T => list[Math.floor(throws() * list.length)]!
+  const { oneOf } = luckBy(throws)
   const log: string[] = []
 
   const { id: distributor_id } = await aDistributor(backend)

@@ -10,7 +10,7 @@ import { filedWithin, rnLoadPeriods, rnLoadWeekEnd, sum, toCents, totOf } from '
 import { ask } from '../backend/acts.ts'
 import type { TestBackend } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Answer, type Row } from '../backend/make.ts'
-import { dice } from './dice.ts'
+import { dice, luckBy } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18', '2026-09-25']
 /** Turned in at the end, to claim all that is left. */
@@ -24,9 +24,7 @@ async function rowsOf(work: Answer): Promise<Row[]> {
 
 /** Answers how many acts there were; throws with all of them where a dollar is missing, or stands twice. */
 export async function playClaims(backend: TestBackend, seed: number, steps: number): Promise<number> {
-  const throws = dice(seed)
-  const below = (n: number) => Math.floor(throws() * n)
-  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const { below, oneOf } = luckBy(dice(seed))
   const log: string[] = []
 
   const { id: distributor_id } = await aDistributor(backend)

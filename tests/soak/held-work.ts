@@ -17,7 +17,7 @@ import {
 } from '../pages/held.ts'
 import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
 import type { Way } from '../pages/line.ts'
-import { dice, pause } from './dice.ts'
+import { dice, luckBy, pause } from './dice.ts'
 
 /** What the rep knows of a call. */
 interface Call {
@@ -53,8 +53,7 @@ function aPage(): void {
 /** Answers what was played; throws with the last acts where the database holds something else. */
 export async function playHeldWork(site: TestSite, seed: number, steps: number): Promise<Played> {
   const throws = dice(seed)
-  const below = (n: number) => Math.floor(throws() * n)
-  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const { below, oneOf, weighted } = luckBy(throws)
   const log: string[] = []
   const say = (what: string) => void log.push(what)
 
@@ -345,7 +344,7 @@ export async function playHeldWork(site: TestSite, seed: number, steps: number):
   site.line.by(way)
   try {
     await signIn(rep)
-    const moves: [number, () => Promise<unknown>][] = [
+    const acts: [weight: number, act: () => Promise<unknown>][] = [
       [10, () => aSave(oneOf(tabs))],
       [7, () => somePaperwork(oneOf(tabs))],
       [7, () => turn(oneOf(['fine', 'fine', 'bad', 'bad', 'silent', 'none']))],
@@ -366,11 +365,9 @@ export async function playHeldWork(site: TestSite, seed: number, steps: number):
       ],
       [1, () => signIn(oneOf([rep, rep, mate, driver, null]))],
     ]
-    const sum = moves.reduce((total, [weight]) => total + weight, 0)
     for (let step = 0; step < steps; step++) {
       if (!tabs.length) await open()
-      let left = below(sum)
-      await moves.find(([weight]) => (left -= weight) < 0)![1]()
+      await weighted(acts)()
     }
     await finish()
     return { steps, ...compare(calls, await onFile(site.backend, round)), log }

@@ -6,7 +6,7 @@ import { aShop, now, press, type Press } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aRow, said, wrongStock, type Row } from '../backend/make.ts'
 import { inkOf } from '../ink.ts'
-import { dice, tookTooLong } from './dice.ts'
+import { dice, luckBy, tookTooLong } from './dice.ts'
 import { deliveryOf, inWords, layDown, settingsBy } from './settings.ts'
 
 /** 500 is billed by its maker, and NEW is not in the catalogue. In some plays, no van carries `special`. */
@@ -19,8 +19,7 @@ const books = ['visits', 'visit_lines', 'invoices', 'invoice_lines', 'invoice_to
 /** Answers how many acts there were; throws with all of them where a rule is broken. */
 export async function playPaper(backend: TestBackend, seed: number, steps: number): Promise<number> {
   const throws = dice(seed)
-  const below = (n: number) => Math.floor(throws() * n)
-  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const { below, oneOf } = luckBy(throws)
   const settings = settingsBy(dice(seed + 1))
   const log = [inWords(settings)]
   let signatures = 0

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { rnAddDays, totOf } from '../../public/session/index.ts'
 import type { TestBackend } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { dice } from './dice.ts'
+import { dice, luckBy } from './dice.ts'
 
 const weeks = ['2026-09-04', '2026-09-11', '2026-09-18']
 /** Refusals that are right. */
@@ -68,8 +68,7 @@ type Act = (on: On) => Promise<unknown>
 /** Answers how many acts there were; throws with all of them where a dollar is missing or stands twice, or a turned-in sheet has changed. */
 export async function playSheets(backend: TestBackend, seed: number, steps: number): Promise<number> {
   const throws = dice(seed)
-  const below = (n: number) => Math.floor(throws() * n)
-  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const { below, oneOf } = luckBy(throws)
   const log: string[] = []
 
   const { id: distributor_id } = await aDistributor(backend)

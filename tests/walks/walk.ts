@@ -2,7 +2,7 @@
 // the same walk.
 import { wrongStock } from '../backend/make.ts'
 import type { TestSite } from '../pages/kit.ts'
-import { dice } from '../soak/dice.ts'
+import { dice, luckBy } from '../soak/dice.ts'
 import { acts, heldOn, newsOn, play, raise, resume, send, signAndSubmit, toPast, type Act, type Rep } from './acts.ts'
 import { auditor, brief, callsOf, owedOn, type Call, type Fault } from './books.ts'
 import { aDevice, rest } from './hands.ts'
@@ -84,8 +84,7 @@ const onDevice = ['order', 'save', 'raise', 'sign', 'signSubmit', 'submit', 'mer
 /** Draws a walk. It begins with orders for two or three parts, and has to do with these mostly. */
 export function aWalk(seed: number): Drawn {
   const throws = dice(seed)
-  const below = (n: number) => Math.floor(throws() * n)
-  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const { below, oneOf } = luckBy(throws)
   const store = throws() < 0.45 ? 'plain' : oneOf(kinds)
   const all: Part[] = [
     'A',
