@@ -28,7 +28,7 @@ let isStale = false
 
 export const paperRead = early((id: string) => rnReadPaper(client, id))
 
-async function lay(paper: PaperView): Promise<void> {
+async function drawDoc(paper: PaperView): Promise<void> {
   const { doc, lines, payments, store, signers } = paper
   const SHOWING = { ...doc, ...paidWith(doc, rnPayMethodOf(store), payments) }
   assign(page, { PAPER: paper, SHOWING, LINES: lines })
@@ -53,7 +53,7 @@ async function read(id: string): Promise<boolean> {
   // The document may be drawn already, from what the page before has handed over. It isn't drawn again, because the rep may be using it.
   const isDrawn = handed === JSON.stringify(paper) && page.SHOWING?.id === id
   handed = ''
-  if (!isDrawn) await lay(paper)
+  if (!isDrawn) await drawDoc(paper)
   return mine === asked
 }
 
@@ -66,7 +66,7 @@ export async function drawHanded(id: string): Promise<void> {
   tab.remove('rn.paper')
   if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return
   handed = JSON.stringify(left.paper)
-  await lay(left.paper)
+  await drawDoc(left.paper)
   show('doc')
 }
 
@@ -75,7 +75,7 @@ export async function showPaper(paper: PaperView | null | undefined): Promise<vo
   answered = ++asked
   isStale = false
   const listed = load()
-  if (paper) return lay(paper)
+  if (paper) return drawDoc(paper)
   closeDoc()
   // The caller's message has to come after this, because drawing the list clears it.
   await listed

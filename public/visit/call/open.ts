@@ -60,6 +60,21 @@ async function decline({ named }: How): Promise<void> {
   showPick()
 }
 
+type Sheet = Awaited<ReturnType<typeof readSheet>>
+
+/** What could not be read of a call, and why. */
+function unreadOf({ id }: Account, { lines, unshelved }: Sheet): string | null {
+  if (lines?.error) return `lines of this visit: ${lines.error.message}`
+  // A throw-away account needs no shelf.
+  return unshelved && !page.THROW.has(id) ? `shelf of this store: ${unshelved}` : null
+}
+
+/** Goes back to the list, and says there why the call doesn't open. */
+function refuse(why: string): void {
+  backToPick()
+  tell('pickMsg', why)
+}
+
 async function open(account: Account, how: How): Promise<void> {
   const isWanted = asking()
   warmPause()
@@ -72,14 +87,11 @@ async function open(account: Account, how: How): Promise<void> {
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
-  const { call, copyAt, merged } = chosen
+  const { call, merged } = chosen
   // The call was to be opened again after its save, but the signal has gone. The sheet stays, because the device's copy is older.
   if (how.visit && !chosen.isLive) return goOn()
   // The store may have an open call that the server refuses to show. A new one beside it would be counted for nothing.
-  if (chosen.refused) {
-    backToPick()
-    return tell('pickMsg', `Could not read the open visits of this store: ${chosen.refused}`)
-  }
+  if (chosen.refused) return refuse(`Could not read the open visits of this store: ${chosen.refused}`)
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const read = await (id === guess && !merged ? early : readSheet(account.id, id))
@@ -87,17 +99,9 @@ async function open(account: Account, how: How): Promise<void> {
   if (!isWanted()) return
   const isKnown = !call || !!call.held || isLive(read.lines!)
   if (how.visit && !isKnown) return goOn()
-  // A throw-away account needs no shelf.
-  const unshelved = !page.THROW.has(account.id) && read.unshelved
-  const unread = read.lines?.error
-    ? `lines of this visit: ${read.lines.error.message}`
-    : unshelved && `shelf of this store: ${unshelved}`
-  if (!call?.held && unread) {
-    backToPick()
-    const before = merged ? `${merged.words} ` : ''
-    return tell('pickMsg', `${before}Could not read the ${unread}`)
-  }
-  const restored = lay(account, chosen, read, how, isKnown)
+  const unread = call?.held ? null : unreadOf(account, read)
+  if (unread) return refuse(`${merged ? `${merged.words} ` : ''}Could not read the ${unread}`)
+  const restored = fillSheet(account, chosen, read, how, isKnown)
   // The old view stays until the loading bar is done. A page that was opened at this store has no old view.
   if (!how.named) await rnBarDone()
   if (!isWanted()) return
@@ -107,23 +111,50 @@ async function open(account: Account, how: How): Promise<void> {
     if (!how.named) $('sheetBox').scrollTo(0, 0)
   }
   goOn()
-  if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))
-  else if (!call && !how.fresh && !chosen.isLive && !copyAt) sayUnseen(account)
-  if (merged && restored) {
-    $('sheetMsg').append(` ${merged.words}`)
-    $('sheetMsg').classList.toggle('busy', merged.isGood)
-  } else if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
+  sayOpened(account, chosen, how, restored)
 }
 
-/** Fills the sheet, and lays back onto it what was typed there and never saved. */
-function lay(
+/** Says above the sheet what the rep has to know of it: unsaved work that is back, calls that the server may have, and what became of a merge. */
+function sayOpened(
   account: Account,
-  { call, draft, copyAt, isAnew }: Chosen,
-  read: Awaited<ReturnType<typeof readSheet>>,
+  { call, copyAt, merged, isLive: hasSignal }: Chosen,
   { fresh }: How,
-  isKnown: boolean,
-): Restored | null {
-  const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew }
+  restored: Restored | null,
+): void {
+  if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))
+  else if (!call && !fresh && !hasSignal && !copyAt) sayUnseen(account)
+  if (!merged) return
+  if (!restored) return tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
+  $('sheetMsg').append(` ${merged.words}`)
+  $('sheetMsg').classList.toggle('busy', merged.isGood)
+}
+
+/** Fills the sheet with the call, and with what was typed there and never saved. Returns the latter. `isKnown`: the call's lines are the server's. */
+function fillSheet(account: Account, chosen: Chosen, read: Sheet, { fresh }: How, isKnown: boolean): Restored | null {
+  keepCall(account, chosen, read, isKnown)
+  keepPaper(read.paper)
+  keepRequests(read.requests)
+  keepHistory(read.history)
+  if (read.pricing) keepPricing(read.pricing)
+  if (fresh) draftClear(account.id)
+  // By now `page` knows which goods the store has turned down.
+  const restored = mergeDraft(chosen)
+  arrivedFill()
+  markEdited(page.LINES)
+  drawHead({ isHeld: !!chosen.call?.held, copyAt: page.OPEN_FROM_COPY })
+  paintLastNote(read.note)
+  // Unsaved changes are measured against the state at this point. The boxes in the head belong to it, so these are filled first.
+  markSheetSaved()
+  renderSheet({ comesIn: !isShowing('sheet') })
+  void changed('paper')
+  void sayHeldDocs()
+  return restored
+}
+
+/** Puts the call onto `page`: a saved one with its lines, or a new one with an empty line for each part on the shelf. */
+function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
+  // A new call goes by what its draft knew of turned-down goods, because all its orders are from there.
+  const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
@@ -137,35 +168,27 @@ function lay(
     ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
-    HEARD_UNTIL: visit.heard_until ?? null,
+    HEARD_UNTIL: call?.visit.heard_until ?? null,
   })
-  // Whether the lines belong to the same save as the head. Somebody may have saved the call between the two answers.
+  // Somebody may have saved the call between the two answers. Then its lines are of another save than its head.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
   visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
-  // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date.
+  // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date. A save sends that as a change.
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
-  keepPaper(read.paper)
-  // A new call has no other orders than those of its draft, so it goes by what that knew of turned-down goods.
-  if (!call) visit.heard_until = draft?.head.heard_until
-  keepRequests(read.requests)
-  keepHistory(read.history)
-  if (read.pricing) keepPricing(read.pricing)
-  if (fresh) draftClear(account.id)
-  // Goods that the store has turned down come off before the draft is restored: if the rep has typed the order again there, it stays.
-  if (call) takeOff(page.ARRIVED.filter(isOff))
-  const restored = draft ? restoreDraft(draft, visit, lines, call?.held?.payload) : null
+}
+
+/** Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since. Returns what the draft has changed. */
+function mergeDraft({ call, draft }: Chosen): Restored | null {
+  const visit = page.VISIT!
+  const turnedDown = page.ARRIVED.filter(isOff)
+  // They come off a saved order before the draft is merged: if the rep has typed the order again there, it stays.
+  if (call) takeOff(turnedDown)
+  const restored = draft ? restoreDraft(draft, visit, page.LINES, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
-  if (!call) takeOff(page.ARRIVED.filter(isOff))
-  arrivedFill()
-  markEdited(page.LINES)
-  drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
-  paintLastNote(read.note)
-  markSheetSaved()
-  renderSheet({ comesIn: !isShowing('sheet') })
-  void changed('paper')
-  void sayHeldDocs()
+  // A new call has no orders but those of its draft.
+  if (!call) takeOff(turnedDown)
   return restored
 }
 
