@@ -106,9 +106,6 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
-/** Stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests. */
-const unanswered = new Set<string | undefined>()
-
 /** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
   rnDraining ??= drain(why).finally(() => {
@@ -123,70 +120,102 @@ export async function rnOutboxDrainNext(why: string): Promise<void> {
   await rnOutboxDrain(why)
 }
 
+/**
+ * What became of a job. `newer`: the rep has changed it meanwhile, so it stays held. `gone`: it isn't held any more. `skipped`: it waits, or was refused
+ * for another reason than the work itself. `busy`: its store is in use, or the database had no time; other jobs can be sent.
+ */
+type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
+
+/** The jobs that a pass has tried, in the order of their answers. */
+type Outcomes = Map<Job, Outcome>
+
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
-  const done: SentDetail = { sent: 0, refused: 0, names: [], why, docs: 0 }
+  const nothing = { sent: 0, refused: 0 }
   const client = RN_SB
-  if (!client) return { sent: 0, refused: 0 }
+  if (!client) return nothing
   const { session } = (await client.auth.getSession()).data
   // An answer tells what time it is, and so whether a wrong clock has dated what is held.
-  if (!(await rnAnswers())) return { sent: 0, refused: 0 }
+  if (!(await rnAnswers())) return nothing
   const jobs = await rnOutbox.putRight()
   // Without a login the database refuses all of it. It goes once somebody has signed in.
   if (!session) {
     goOnAfterSignIn(client)
-    return { sent: 0, refused: 0 }
+    return nothing
   }
-  /** The calls whose count hasn't landed yet, by the id of its job. Their documents wait for it, because they point at its lines. */
-  const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))
-  const waits = (visitId: string) => [...waiting.values()].includes(visitId)
-  let newer = false
-  let busy = false
-  let isOver = false
+  const outcomes = await sendAll(client, jobs)
+  const detail = sumUp(outcomes, why)
+  const { sent, refused } = detail
+  if (sent || refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
+  // What the rep has changed during this pass is sent soon. Otherwise it would wait until the signal is lost and back again.
+  if (those(outcomes, 'newer').length) later(1500, why)()
+  if (those(outcomes, 'busy').length) later(60_000, why)()
+  return { sent, refused }
+}
+
+const those = (outcomes: Outcomes, wanted: Outcome): Job[] =>
+  [...outcomes].flatMap(([job, outcome]) => (outcome === wanted ? job : []))
+
+function sumUp(outcomes: Outcomes, why: string): SentDetail {
+  const sent = those(outcomes, 'sent')
+  return {
+    sent: sent.length,
+    refused: those(outcomes, 'refused').length,
+    names: sent.flatMap(({ kind, label }) => (kind === 'visit-save' && label.account) || []),
+    why,
+    docs: sent.reduce((sum, { kind, label }) => sum + (kind === 'invoice' ? (label.docs ?? 1) : 0), 0),
+  }
+}
+
+/** Sends jobs until one gets no answer, or nobody is signed in any more. */
+async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
+  const outcomes: Outcomes = new Map()
+  const has = (outcome: Outcome) => those(outcomes, outcome).length > 0
+  const isOver = () => has('no answer') || has('no login')
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
+  const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
+  // Documents point at the lines of their call, so they wait until its count has landed.
+  const waitsForCount = ({ kind, payload }: Job) =>
+    kind === 'invoice' &&
+    jobs.some(job => job.kind === 'visit-save' && job.payload.head?.id === payload.visitId && !hasLanded(job))
 
   const sendOne = async (job: Job): Promise<void> => {
-    const { id, kind, payload, label } = job
-    if (isSetAside(job) || (kind === 'invoice' && waits(payload.visitId))) return
+    if (isSetAside(job) || waitsForCount(job)) return
     if (rnIsInDoubt(job) && (await rnOutbox.waitsForDay(job))) return
-    const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
-      attempt(client, id),
-    )
-    if (outcome === 'no login') goOnAfterSignIn(client)
-    if (outcome === 'no answer' || outcome === 'no login') isOver = true
-    unanswered.delete(rnStoreOf(job))
-    if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
-    if (outcome === 'refused') done.refused += 1
-    if (outcome === 'newer') newer = true
-    if (outcome === 'busy') busy = true
-    if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
-    if (outcome !== 'sent') return
-    // The signal is good enough again, so stores that got no answer are no longer put last.
-    unanswered.clear()
-    done.sent += 1
-    if (kind === 'invoice') done.docs += label.docs ?? 1
-    else if (label.account) done.names.push(label.account)
+    const call = job.kind === 'invoice' ? job.payload.visitId : job.payload.head?.id
+    const outcome = await alone(call, 20_000, () => attempt(client, job.id))
+    outcomes.set(job, outcome)
+    noteAnswer(job, outcome)
   }
+  const stores = lateLast(inTurn(jobs))
+  /** Sends store by store. The rest of a store that is left halfway comes next. */
+  const sendUntil = async (isEnough: () => boolean): Promise<void> => {
+    while (stores.length && !isEnough()) {
+      const store = stores.shift()!
+      while (store.length && !isEnough()) await sendOne(store.shift()!)
+      if (store.length) stores.unshift(store)
+    }
+  }
+  // Three stores are sent at a time, but only once a first job has arrived: with a very weak signal, three at once would all come too late, each time.
+  await sendUntil(() => isOver() || has('sent'))
+  await Promise.all([sendUntil(isOver), sendUntil(isOver), sendUntil(isOver)])
+  return outcomes
+}
+
+/** Stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests. */
+const unanswered = new Set<string | undefined>()
+
+function lateLast(stores: Job[][]): Job[][] {
   const late = [...unanswered]
   const isLate = ([job]: Job[]) => late.indexOf(rnStoreOf(job!))
-  const stores = inTurn(jobs).sort((a, b) => isLate(a) - isLate(b))
-  let others: Promise<void>[] = []
-  const sendStores = async (): Promise<void> => {
-    for (let store = stores.shift(); store; store = stores.shift())
-      for (const job of store) {
-        if (isOver) return
-        await sendOne(job)
-        // The first job goes alone, then three stores at a time: with a very weak signal, three at once would all come too late, each time.
-        if (done.sent && !others.length) others = [sendStores(), sendStores()]
-      }
-  }
-  await sendStores()
-  await Promise.all(others)
-  if (done.sent || done.refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: done }))
-  // What the rep has changed during this pass is sent soon. Otherwise it would wait until the signal is lost and back again.
-  if (newer) later(1500, why)()
-  if (busy) later(60_000, why)()
-  return { sent: done.sent, refused: done.refused }
+  return stores.sort((a, b) => isLate(a) - isLate(b))
+}
+
+function noteAnswer(job: Job, outcome: Outcome): void {
+  unanswered.delete(rnStoreOf(job))
+  if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
+  // The signal is good enough again, so no store is put last any more.
+  if (outcome === 'sent') unanswered.clear()
 }
 
 /** A fingerprint of all that this login may do; undefined when the backend doesn't tell. */
@@ -215,9 +244,6 @@ export async function rnSettleHeld(
 /** Why work was refused, for a line that already says that it was. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
-/** `newer`: the rep has changed the work, so it stays held. `busy`: its store is in use, or the database had no time; the rest can be sent. */
-type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
-
 async function attempt(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
@@ -226,7 +252,10 @@ async function attempt(client: Client, id: string): Promise<Outcome> {
   if (await rnIsWorkedOn(job)) return 'busy'
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
-  if (!answer.ok && answer.status === 401) return 'no login'
+  if (!answer.ok && answer.status === 401) {
+    goOnAfterSignIn(client)
+    return 'no login'
+  }
   const settled = await rnSettleHeld(client, job, answer)
   if (settled === 'newer' || settled === 'gone') return settled
   if (answer.ok) return 'sent'
@@ -262,6 +291,7 @@ export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'na
   return parts.join(' and ') || counted(sent, 'held item')
 }
 
+/** Makes a function that starts a pass after so many milliseconds, unless `first` answers false by then. */
 function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
   return () =>
     void setTimeout(
