@@ -2,7 +2,7 @@
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { earned, footOf, isPaired, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
-import { COUNTED, faceOf, spiff, type Counted, type Group } from './state.ts'
+import { COUNTED, faceOf, spiff, type Counted, type Group, type Line } from './state.ts'
 import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 
 /** The totals that each grid shows now. */
@@ -60,10 +60,13 @@ function paintFoot(group: Group, texts: string[]): void {
   for (const [i, text] of texts.entries()) write(cells?.[i + 1], text)
 }
 
-/** The saved lines, and the values on screen, when `sayEntry` wrote last. */
-let told = { lines: spiff.LINES, values: '' }
+/** The saved lines, and the values on screen, when `sayEntry` wrote last; null once somebody has typed since. */
+let told: { lines: Line[]; values: string } | null = null
 
-/** Shows in the card's head what all counts on it pay together. If neither they nor what is saved have changed, the message that stands there stays. */
+/**
+ * Shows in the card's head what all counts on it pay together. A message that stands there stays until somebody types, or the values or what is saved
+ * have changed: late answers redraw the card at any time.
+ */
 function sayEntry(): void {
   const { spiff: ours, oem } = allocated()
   const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
@@ -72,7 +75,7 @@ function sayEntry(): void {
   const line = $('spiffMsg')
   const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
   const now = { lines: spiff.LINES, values: JSON.stringify([words, spiff.DIRTY, ...spiff.COUNTS]) }
-  if (now.lines === told.lines && now.values === told.values) return
+  if (told?.lines === now.lines && told.values === now.values) return
   told = now
   const isThere = line.matches('.entry') && !!line.firstChild
   if (isThere && toCents(total)) return write(line, words)
@@ -105,6 +108,7 @@ export function paintSums(): void {
 
 export function paintTotals(): void {
   if (faceOf() !== 'grids') return
+  told = null
   for (const group of COUNTED) paintRows(group)
   paintSums()
 }
@@ -115,6 +119,7 @@ export function paintBox(key: string): void {
   const [person] = key.split('|')
   const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
   if (group) paintRows(group, person)
+  told = null
   clearTimeout(resting)
   resting = window.setTimeout(paintSums, 100)
 }
