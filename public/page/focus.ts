@@ -5,7 +5,7 @@ const heading = () =>
   [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
 
 /** Whether nothing usable has the focus. An element that was just hidden or disabled still counts as focused until the next frame. */
-function isNowhere(): boolean {
+export function isNowhere(): boolean {
   const holder = document.activeElement
   return (
     !holder || holder === document.body || !holder.checkVisibility() || holder.matches(':disabled, [inert], [inert] *')

@@ -36,7 +36,7 @@ export {
 export { DELIVERY, isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
 export { foldersOf, takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
-export { holdFocus, refocus } from './focus.ts'
+export { holdFocus, isNowhere, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'
 export {
   called,

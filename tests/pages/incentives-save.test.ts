@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { quiet, settles } from './kit.ts'
-import { gate, holding, late, losing, refusing } from './line.ts'
+import { gate, holding, late, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
 const now = '2026-10-09T09:00'
@@ -553,13 +553,22 @@ test('columns are added, renamed and removed under what is typed in them', async
   await page.locator('#spopName').press('Enter')
   await heading(page, 'Alignment').filter({ hasText: '$7.50' }).waitFor()
   await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
-  await add.click()
-  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
 
+  // The next column comes late, and leaves the form to the one that somebody is renaming by then.
+  const added = gate()
+  site.line.by(async (call, pass) => {
+    if (writes(call, 'rn_account_spiff_columns')) await added.opened
+    return pass()
+  })
+  await add.click()
   await heading(page, 'Alignment').click()
   await page.locator('#spopName').fill('')
+  added.open()
+  await heading(page, '$1.00').waitFor()
   await press(page, 'spopDone')
   await heading(page, 'Alignment').waitFor({ state: 'detached' })
+  await heading(page, '$1.00').click()
+  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
   await heading(page, '$5.00').click()
   await press(page, 'spopDel')
   await settles(() => words(page, '#removeBody')).toMatch(

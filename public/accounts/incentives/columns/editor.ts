@@ -1,6 +1,6 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
 import { saveRows, standsNow } from '../../../data/index.ts'
-import { boxOf, client, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
+import { boxOf, client, isNowhere, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
@@ -103,10 +103,14 @@ async function press({ target: at }: MouseEvent): Promise<void> {
       return rebuildGrid()
     case 'addColumn': {
       const group = pressed.closest<HTMLElement>('[data-group]')!.dataset.group as Counted
+      // Some tablets leave the focus in the box that was typed in last.
+      const before = document.activeElement
       pressed.disabled = true
       const id = await addColumn(group)
+      // On a slow line somebody may be typing elsewhere by now. The form would take their keys, or replace the one that they have opened.
+      const isFree = !target && (isNowhere() || document.activeElement === before)
       pressed.disabled = false
-      return id ? open(id) : undefined
+      return id && isFree ? open(id) : undefined
     }
     default:
   }
