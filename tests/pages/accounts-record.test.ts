@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { quiet, settles, tablet } from './kit.ts'
 import { gate, losing, refusing, writes } from './line.ts'
 
 const { site, open: openPage } = frame()
@@ -724,9 +724,8 @@ describe('deleting', () => {
     await choose(birch)
     await choose(cedar)
     await settles(() => text(page, '#proof')).toMatch(/^Not a duplicate/)
-    const answered = page.waitForResponse(response => response.url().includes(String(birch.id)))
     late.open()
-    await (await answered).finished()
+    await quiet(page)
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
     await choose(birch)

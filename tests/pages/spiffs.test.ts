@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { besideScreen, frame, words as wordsOn } from './frame.ts'
-import { phone, settles, tablet } from './kit.ts'
+import { phone, quiet, settles, tablet } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -433,7 +433,7 @@ test('two quick steps back end on the older week, whatever answers last', async 
     'Alder Ford Amy Lee 5555444433332222 $3.00 09/25/2026 Card Spiff',
   ])
   held.open()
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect([await words('#sub'), await page.locator('#week').inputValue(), await submitted()]).toEqual([
     'Week ending 09/25/2026 · North',
     '2026-09-25',
