@@ -165,6 +165,12 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
   // The database's own message doesn't say which box is meant.
   if (result.error?.code === OVERFLOW) result.error.message = tooLarge(builder.body)
+  // The database refuses what is "outside your reach": people know what their login can open.
+  if (result.error)
+    result.error.message = result.error.message.replace(
+      /^(?:That|This) (.+) is outside your reach\.$/,
+      "Your login can't open that $1.",
+    )
   if (result.error && builder.method === 'GET') rnAskLater()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })

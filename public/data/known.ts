@@ -213,7 +213,7 @@ const SAVE_AGAIN = 'Save again to put yours in its place.'
 /** For boxes that are saved when somebody leaves them. After a refusal they show the other person's value. */
 export const TYPE_AGAIN = 'Type yours again to put it in its place.'
 /** For a button that only takes something off. */
-export const REMOVE_AGAIN = 'Press again to take it off all the same.'
+export const REMOVE_AGAIN = 'Press again to take it off anyway.'
 
 /** Says what somebody else has changed, and notes it as the known state: the next save overwrites it, or leaves it. */
 function tell(table: string, sent: Sending[], others: Other[], telling: Telling, again: string): string {
@@ -238,7 +238,7 @@ interface Saved<Name extends keyof Tables> {
 }
 
 /** For a row that the form has shown, and that is no longer on file. */
-export const DELETED = 'This has been deleted meanwhile.'
+export const DELETED = 'Somebody has deleted this.'
 
 /**
  * The one way for a form to write. It writes what was changed there, takes off what was taken off, and leaves other people's changes alone. If

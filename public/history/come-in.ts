@@ -76,7 +76,7 @@ function choose(): boolean {
 
 function nothingLoaded({ role }: Partial<Profile>, isElsewhere: boolean): Markup | string {
   if (isOfStore(role)) return 'No history is matched to your account yet.'
-  if (isElsewhere) return 'No history is in your reach.'
+  if (isElsewhere) return "Your login can't open any history."
   const loader = window.RN_HISTORY_LOADER
   return html`No history has been loaded.${loader && html` A distributor admin loads it from <code>${loader}</code>`}`
 }

@@ -24,8 +24,8 @@ function far(): Markup | null {
   const count = [...page.DEALERS.values()].filter(({ isFar }) => isFar).length
   if (!count) return null
   return html` <span class="gold"
-    >Of ${counted(count, 'dealer')} outside your reach only the runsheets are known, and nothing is said about the time
-    since.</span
+    >Your login can't open ${counted(count, 'dealer')}. For ${count === 1 ? 'it' : 'them'}, the figures end with the old
+    runsheets.</span
   >`
 }
 
@@ -44,7 +44,7 @@ function drawNote(): void {
     ><input type="checkbox" id="withTest"${page.WITH_TEST && html` checked`}> count test documents</label
   >`
   const { error, isRead } = page.LIVE
-  const failed = isRead && error && html` <span class="gold">They could not be read anew: ${error}</span>`
+  const failed = isRead && error && html` <span class="gold">They could not be read again: ${error}</span>`
   draw($('liveNote'), html`${source()}${isAdmin && box}${failed}${far()}${reach()}`)
 }
 

@@ -24,7 +24,7 @@ export async function settleView(me: Partial<Profile>): Promise<boolean> {
     // A status of 400 means that the address names no account at all: trying again would not help.
     if (error && status !== 400) startLater('the account', error.message)
     else if (!data) say('That account is not one you can see.')
-    else if (!isWorking) say(`What ${data.name} sells is outside your reach.`)
+    else if (!isWorking) say(`Your login can't see what ${data.name} sells.`)
     if (!data || !isWorking) return false
     assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
   } else if (isOfStore(me.role)) {

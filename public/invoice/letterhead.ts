@@ -16,6 +16,6 @@ export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => 
 export async function isHeaded(): Promise<boolean> {
   if (page.DIST.isUnread) await loadLetterhead(page.ME!.distributor_id!)
   if (page.DIST.isUnread)
-    say('Could not read your letterhead, so this would not say whom it is from. Try again when there is signal.')
+    say('Could not read your letterhead, so this would not say who it is from. Try again when there is signal.')
   return !page.DIST.isUnread
 }

@@ -13,7 +13,7 @@ export const settle = (typed: string): void => {
 }
 
 const ask = (): Promise<boolean> =>
-  rnConfirm('Leave this stock order without placing it?\n\nThe quantities that you typed are kept nowhere else.', {
+  rnConfirm('Leave this stock order without placing it?\n\nThe quantities that you typed will be lost.', {
     ok: 'Leave without placing',
     cancel: 'Keep working',
     danger: true,

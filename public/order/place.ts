@@ -61,7 +61,7 @@ async function isSettled(): Promise<boolean> {
     settle(typedLines())
     placed('Placed', stands, specials)
   } else {
-    placed('The order before was placed after all', stands, specials, ' What was changed since did not go along.')
+    placed('Your earlier order was placed after all', stands, specials, ' What you changed after that is not on it.')
   }
   return true
 }

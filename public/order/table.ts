@@ -56,7 +56,7 @@ function nothing(): string {
   const waiting = page.SOS.filter(({ status }) => status === 'approved').length
   return `Nothing to order: no territory load needs more than it has for the next three weeks, and ${
     waiting
-      ? `the warehouse's books have what ${waiting === 1 ? '1 approved special order is' : `${waiting} approved special orders are`} waiting for. If it was pulled for somebody else, press Suggest again once it has left.`
+      ? `the warehouse already has what ${waiting === 1 ? '1 approved special order needs' : `${waiting} approved special orders need`}. If it was pulled for somebody else, press Suggest again once it has left.`
       : 'no approved special order is waiting.'
   }`
 }

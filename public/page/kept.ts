@@ -46,10 +46,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
   await rnWaitingMoney(client, waiting[0]!.account_id)
   if (error) return [`${sum} may still be on the check-in, where you can say it again: ${error.message}`, 'busy']
   // The answer is 0 when somebody has said so before, or when the money has paid an invoice meanwhile.
-  return [
-    Number(data) ? `${money(data)} is off the check-in.` : `${sum} waits no more: it was settled meanwhile.`,
-    'ok',
-  ]
+  return [Number(data) ? `${money(data)} is off the check-in.` : `${sum} was already settled.`, 'ok']
 }
 
 /** Asks about the money that was taken on documents which were just voided. If it can't be read now, the check-in page will ask. */

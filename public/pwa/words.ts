@@ -24,7 +24,7 @@ export function heldRemark(
   const next = failed
     ? `${failed} would not send — open Visits to look.`
     : asks
-      ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} is in doubt — open Visits to put it right.`
+      ? `The date of ${asks === 1 ? 'a call' : `${asks} calls`} may be wrong — open Visits to correct it.`
       : unsigned === held
         ? 'It waits here to be signed.'
         : open === held && !isOffline

@@ -39,7 +39,7 @@ async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: st
   if (held !== null) return held
   const why = await remove('visits', column, ids)
   return why !== null && papers.length
-    ? `${counted(papers.length, 'document')} deleted, but not what raised them: ${why}`
+    ? `${counted(papers.length, 'document')} deleted, but not their visits: ${why}`
     : why
 }
 

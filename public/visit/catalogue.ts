@@ -33,5 +33,5 @@ async function renew(): Promise<void> {
 export function unreadWords(): string | null {
   if (RN_CANON_ROWS) return null
   void loadCanon()
-  return 'The catalogue could not be read yet, and no part is found without it. Try again in a moment.'
+  return 'The catalogue has not loaded yet, so no part can be found. Try again in a moment.'
 }

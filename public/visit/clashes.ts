@@ -20,7 +20,7 @@ export function metWords(clashes: Clash[] = []): string {
   const { by } = clashes[0]!
   const parts = [...grouped(clashes, ({ part_no }) => part_no)]
   const figures = parts.map(([part, own]) => `${part}: ${own.map(figureWords).join(', ')}`).join('; ')
-  return ` ${by === null ? 'You have saved this call elsewhere, too' : `${by} has saved this call, too`} — ${figures}.`
+  return ` ${by === null ? 'You also saved this call elsewhere' : `${by} also saved this call`} — ${figures}.`
 }
 
 /** The clashes in a call's `unread` that this login has still to be told of. */

@@ -59,17 +59,17 @@ export async function writeCard(
   const account = accountOf(identity, accts, noOf)
   if (!account) return leave(`no account on this territory matches "${identity.name || identity.stem}" -- left alone`)
   const meant = copiedFor(fileName, identity.name, account, accts)
-  if (meant) return leave(`its file is called after ${meant.name}, its Info Sheet after ${account.name} -- left alone`)
+  if (meant) return leave(`its file name says ${meant.name}, its Info Sheet ${account.name} -- left alone`)
   result.account = account
   const thisYear = new Date().getFullYear()
   const year = identity.year ?? thisYear
   const isOther = (tab: string) =>
     tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
   const other = runsheetsIn(book).find(isOther)
-  if (other) return leave(`its calls of ${year} may stand on "${other}", not on "Runsheet" -- left alone`)
+  if (other) return leave(`its calls of ${year} may be on "${other}", not on "Runsheet" -- left alone`)
   const grid = readGrid(book)
   if (!grid) return leave('no Runsheet sheet -- left alone')
-  if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates stand -- left alone")
+  if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates are -- left alone")
   // Such a workbook stores its dates as other numbers than those that are written here.
   if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
 

@@ -22,7 +22,7 @@ export function linesOf(
   if (noRoom.length) lines.push(`NO ROOM for ${noRoom.length} -- the card's empty rows ran out`)
   say(
     hidden,
-    'NOT written, on rows that a filter hides -- take it off first: ',
+    'NOT written, on rows that a filter hides -- take the filter off first: ',
     ({ v, row }) => `${v.visit_date} (row ${row})`,
   )
   say(

@@ -130,7 +130,7 @@ test('what is taken off goes as it was seen, and what somebody else has taken of
     await names(),
   ]).toEqual([[], [], []])
 
-  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' })).toBe('This has been deleted meanwhile.')
+  expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' })).toBe('Somebody has deleted this.')
   expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('it is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true), await names()]).toEqual([['Ada'], ['Ada']])
 
@@ -196,7 +196,7 @@ test('a page of 1.0.0 that is open through the update is answered as before', as
 test('where the store itself was deleted that is said, whatever was changed', async () => {
   const { stands, save } = await aStoreWith(null)
   await backend.sql(`delete from accounts a where not exists (select from rn_account_settings where account_id = a.id)`)
-  expect([await save(0, { phone: '1' }), await stands()]).toEqual(['This has been deleted meanwhile.', undefined])
+  expect([await save(0, { phone: '1' }), await stands()]).toEqual(['Somebody has deleted this.', undefined])
 })
 
 test('a level that was set without an answer is taken off again, but not what a colleague has set there', async () => {

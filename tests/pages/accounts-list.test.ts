@@ -166,7 +166,7 @@ describe('the list', () => {
     await settles(() => names(page)).toEqual(['Prairie Pass'])
     expect(await page.locator('#orphans').isVisible()).toBe(false)
     await other.getByText('Move into territory 12').click()
-    await other.getByText('The account has been given a territory meanwhile.').waitFor()
+    await other.getByText('The account already has a territory.').waitFor()
     expect(await names(other)).toEqual(['Prairie Pass'])
   })
 })

@@ -101,7 +101,7 @@ describe('the people of a store', () => {
       await (await lineOf(page, name)).locator('[data-act=remove]').click()
       await page.locator('#removeOk').click()
     }
-    expect(await save(page)).toBe('Saved. Retired instead of removed, because payouts name them: Lyle.')
+    expect(await save(page)).toBe('Saved. Retired instead of removed, because they have payouts: Lyle.')
     expect(await people('name, account_number, retired_at is not null')).toEqual(['Lyle 5555444433332222 true'])
     await (await lineOf(page, 'Lyle')).locator('[data-act=back]').waitFor()
   })

@@ -280,8 +280,7 @@ describe('a save', () => {
     await unfold(other)
     await other.locator('#f_people [data-column=name]').first().fill('Otto')
     await site.backend.sql('delete from accounts where id = $1', [acme.id])
-    for (const page of [one, other])
-      for (const _ of [1, 2]) expect(await save(page)).toBe('This has been deleted meanwhile.')
+    for (const page of [one, other]) for (const _ of [1, 2]) expect(await save(page)).toBe('Somebody has deleted this.')
   })
 
   test('goes on where it was broken off, and writes nothing twice', async () => {
@@ -643,7 +642,7 @@ describe('deleting', () => {
     await press(page)
     expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()]).toEqual([
       expect.stringMatching(
-        /^Acme Motors has 1 machine, 1 payment, 1 special order, 1 signed draft\. Nothing else on file tells of that\. .* and on the Invoices page, or/,
+        /^Acme Motors has 1 machine, 1 payment, 1 special order, 1 signed draft\. That would be lost with the account\. .* and on the Invoices page, or/,
       ),
       false,
     ])
@@ -707,7 +706,9 @@ describe('deleting', () => {
     await aRow(site.backend, 'rn_account_employees', people)
     const page = await open()
     await press(page)
-    expect(await text(page, '#mRemove')).toContain('goes, too, prices and payout accounts included: 1 employee.')
+    expect(await text(page, '#mRemove')).toContain(
+      'Deleted along with them, prices and payout accounts included: 1 employee.',
+    )
     const choose = (account: Row) => page.locator('#duplicateOf').selectOption(String(account.id))
     await choose(cedar)
     await settles(() => text(page, '#proof')).toMatch(

@@ -513,7 +513,7 @@ describe('requests', () => {
 
     await site.line.cut()
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so this may or may not have gone through\./)
     await site.line.mend()
     await pressIn(page, 'COD', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe(
@@ -631,7 +631,7 @@ describe('requests', () => {
     await sql('delete from rn_term_changes where id = $1', withdrawn.id)
     answer(page, 'no')
     await pressIn(page, 'Net 10', 'Decline')
-    await soon(() => says(page, 'reqMsg')).toBe('This request was withdrawn meanwhile.')
+    await soon(() => says(page, 'reqMsg')).toBe('This request was withdrawn.')
     expect([await row(page, 'Net 10').count(), await row(page, 'Cash').count()]).toEqual([0, 1])
 
     // Declined while the question for the account's number stands open.
@@ -740,7 +740,7 @@ describe('requests', () => {
     await pressIn(page, '12 Fern Auto', 'Approve')
     await page.locator('#rnConfirm', { hasText: 'Alder Ford has account # 0083800, too.' }).waitFor()
     await page.locator('#rnConfYes').click()
-    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so nobody can tell/)
+    await soon(() => says(page, 'reqMsg')).toMatch(/^No connection, so this may or may not have gone through\./)
     expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()
     await site.line.mend()

@@ -241,7 +241,7 @@ describe('a territory', () => {
     await manage(page, t32!)
     await press(page, 'Delete', '#mEdit')
     expect(await says(page, 'cfText')).toBe(
-      'It has no accounts but its own, 33 Throw-away, which goes along. This cannot be undone.',
+      'Deleted with it: 33 Throw-away. It has no other accounts. This cannot be undone.',
     )
     await press(page, 'Delete', '#mConfirm')
     await saved(page)
@@ -301,7 +301,7 @@ describe('a territory', () => {
     await tick(page, /^Rae/).check()
     await press(page, 'Save', '#mEdit')
     await soon(() => page.locator('#rnSay').innerText()).toMatch(
-      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026 and \$40\.00 that was paid out in tokens: saved there, and not turned in\. Rae can’t open it/,
+      /^Expenses are left on the check-in of territory 12\s+\$45\.50 for the week ending 10\/02\/2026 and \$40\.00 that was paid out in tokens: saved, but not turned in\. Rae can’t open it/,
     )
     await page.locator('#rnSayOk').click()
     expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])
@@ -358,7 +358,7 @@ describe('a territory', () => {
     await press(page, '+ Create a rep login')
     await page.locator('#nuEmail').fill('kim@marsh.example')
     await press(page, 'Create login', '#nuForm')
-    await soon(() => says(page, 'nuMsg')).toMatch(/^Created, but the answer with its password was lost\./)
+    await soon(() => says(page, 'nuMsg')).toMatch(/^Created, but its password was lost on the way\./)
     expect(await tick(page, /kim@marsh\.example/).isChecked()).toBe(true)
   })
 })
@@ -525,7 +525,7 @@ describe('logins', () => {
     await page.locator('#u_email').fill('dee@marsh.example')
     site.line.by(losing('admin-users'))
     await press(page, 'Create login', '#mUser')
-    await soon(() => says(page, 'u_msg')).toMatch(/^Created, but the answer with its password was lost\./)
+    await soon(() => says(page, 'u_msg')).toMatch(/^Created, but its password was lost on the way\./)
     site.line.by()
     await press(page, 'Set new password')
     await soon(() => says(page, 'u_msg')).toMatch(/^Password is now /)

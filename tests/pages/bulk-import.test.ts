@@ -187,7 +187,7 @@ test('each step fails alone and is named, and pressed again the import does what
   )
   // What the cards have made is there for the machines.
   await page.getByText('1 machine will be written').waitFor()
-  expect(log).toMatch(/! Main Street Motors — NOT FULLY IMPORTED: visit history: .+ \(what did land: 2 shelf lines; /)
+  expect(log).toMatch(/! Main Street Motors — NOT FULLY IMPORTED: visit history: .+ \(imported: 2 shelf lines; /)
   // The next answers are lost, and what was sent has landed.
   site.line.by(losing('rn_account_settings'))
   await imported('Import finished with failures')
@@ -270,7 +270,7 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   expect(log).toContain('kept terms as set on the account')
   expect(log).toContain('Terms change to Net 30 sent for approval — the account keeps COD until it is approved')
   expect(log).toContain('→ Alder — no account number on the card, so it was sent to the distributor for approval.')
-  expect(log).toContain('· Alder 2025.xlsx — its calls come in once Alder.xlsx has made Alder an account')
+  expect(log).toContain('· Alder 2025.xlsx — its calls are imported once Alder.xlsx has created the account Alder')
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: 'COD', phone: mainStreet.phone },
   ])
@@ -365,7 +365,7 @@ test('one customer number under two names is said before it makes a second store
     .getByText('Alder Ford has this customer number, too: this makes a second store under it')
     .waitFor()
   await page.getByRole('button', { name: 'update that one instead' }).click()
-  await line('updates existing').getByText('Alder Ford has its customer number and another name').waitFor()
+  await line('updates existing').getByText('Alder Ford has the same customer number, but another name').waitFor()
   await page.getByRole('button', { name: 'make it a second store' }).click()
   await line('creates it').waitFor()
   expect(await imported()).toContain('Alder Ford has its customer number, too')
@@ -383,9 +383,9 @@ test('counts kept as text are read, and what nobody can read is named in place o
   await open()
   await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs) })
   const unread =
-    "3 cells can't be read, Pricing row 5: 3,7,5; Runsheet row 9: a formula without its answer; Runsheet row 8: n/a"
+    "3 cells can't be read, Pricing row 5: 3,7,5; Runsheet row 9: a formula without its result; Runsheet row 8: n/a"
   await line('creates it').getByText(unread).waitFor()
-  const odd = '1 card row left out for a date that cannot be settled — correct it on the card: row 14 (13/45/26)'
+  const odd = '1 card row left out, because the date is unclear — correct it on the card: row 14 (13/45/26)'
   await line('creates it').getByText(odd).waitFor()
   await line('creates it').getByText('not read as calls: row 16 (Q1 Total)').waitFor()
   expect(await imported()).toMatch(new RegExp(`^! Main Street Motors — .*${unread} .* — left out`))
@@ -411,7 +411,7 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   tabs['Runsheet']![7]![6] = '1 case'
   await open()
   await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs), 'Main Street Motors 2025.xlsx': last })
-  await line('2025.xlsx').getByText('brings its calls alone: Main Street Motors 2026.xlsx is newer').waitFor()
+  await line('2025.xlsx').getByText('imports only its calls: Main Street Motors 2026.xlsx is newer').waitFor()
   // What is typed beside it would go nowhere while the newer one comes along.
   const numbers = page.getByLabel('Account number of Main Street Motors')
   const areOpen = () => numbers.evaluateAll(boxes => boxes.map(box => !(box as HTMLInputElement).disabled))
@@ -421,7 +421,7 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   expect(await areOpen()).toEqual([true, true])
   await newer.press('Space')
   expect(await areOpen()).toEqual([true, false])
-  expect(await imported()).toContain('its calls alone, since Main Street Motors 2026.xlsx is newer; 1 past visit')
+  expect(await imported()).toContain('only its calls, because Main Street Motors 2026.xlsx is newer; 1 past visit')
   const stand = () =>
     stored(`select labor_rate::float, account_number, (select array_agg(counted::float order by visit_date)
         from rn_visit_lines l join rn_visits v on v.id = visit_id where l.distributor_id = $1 and part_no = '5068') as counted
@@ -441,12 +441,12 @@ test('the newest workbook says how a store stands, and what is corrected on it a
       `select advisor_incentive::float as pays from rn_account_products where distributor_id = $1 and part_no = '5068'`,
     )
   for (const [isTicked, said, account_number, paid] of [
-    [false, 'its calls alone, since it is of 2025; 1 already on file', '5555666677', 8],
+    [false, 'only its calls, because it is from 2025; 1 already on file', '5555666677', 8],
     [true, 'changed 1 payout account: Amy Lee (••••6677 → ••••2233)', '1111222233', 2],
   ] as const) {
     await open()
     await drop({ 'Main Street Motors (1).xlsx': last })
-    const whole = page.getByLabel('take its prices, shelf and people, too, though it is of 2025')
+    const whole = page.getByLabel('take its prices, shelf and people, too, though it is from 2025')
     expect(await whole.isChecked()).toBe(false)
     if (isTicked) await whole.check()
     expect(await imported()).toContain(said)
@@ -463,7 +463,7 @@ test('last year’s workbook brings its calls alone, also while nobody can read 
   await open()
   await drop({ 'Main Street Motors.xlsx': runsheetBook({ calls: [{ date: '2025-12-05', counted: { 5068: 2 } }] }) })
   site.line.by()
-  expect(await imported()).toContain('its calls alone, since it is of 2025; 1 past visit')
+  expect(await imported()).toContain('only its calls, because it is from 2025; 1 past visit')
 })
 
 test('in January last year’s cards are taken whole by one tick, or by one each', async () => {
@@ -484,7 +484,7 @@ test('in January last year’s cards are taken whole by one tick, or by one each
 
   await open(admin, '2027-01-08T10:00')
   await drop(cards(160))
-  const all = page.getByLabel('3 cards are of earlier years · take their prices, shelves and people, too')
+  const all = page.getByLabel('3 cards are from earlier years · take their prices, shelves and people, too')
   const each = page.locator('#cardRows [data-whole]')
   const number = page.getByLabel('Account number of Alder')
   // What would go nowhere is not asked for.
@@ -501,7 +501,7 @@ test('in January last year’s cards are taken whole by one tick, or by one each
   expect(await all.evaluate((box: HTMLInputElement) => [box.checked, box.indeterminate])).toEqual([false, true])
   await line('Alder').getByRole('button', { name: "use the card's" }).click()
   await line('Cedar').getByRole('button', { name: "use the card's" }).click()
-  expect(await imported()).toContain('Birch — its calls alone, since it is of 2026')
+  expect(await imported()).toContain('Birch — only its calls, because it is from 2026')
   expect(await rates()).toEqual([160, 150, 160])
 })
 
@@ -557,8 +557,8 @@ test('whoever has left goes with this year’s workbook, unless somebody says ot
   ] as const) {
     await open()
     await drop(card({ advisors: [amy] }))
-    await page.getByLabel('take 1 person off whom the spiff tab does not list: Bo Tan').setChecked(isTicked)
-    expect(await imported()).toContain(`${said} 1 person whom the tab no longer lists (Bo Tan)`)
+    await page.getByLabel('take off 1 person the spiff tab does not list: Bo Tan').setChecked(isTicked)
+    expect(await imported()).toContain(`${said} 1 person the tab no longer lists (Bo Tan)`)
     expect(await people()).toEqual(left)
   }
 })
@@ -589,7 +589,7 @@ test('a workbook is what its names and rows say, and is left alone where they na
     'Cedar Honda 2026.xlsx': workbook(cedar),
   })
   await line('skipped')
-    .getByText('its file is called after Main Street Motors: correct its name, or its Info Sheet')
+    .getByText('its file name says Main Street Motors: correct the file name, or its Info Sheet')
     .waitFor()
   const log = await imported()
   expect(log).toContain('Birch Auto — 2 shelf lines; 2 priced from the Pricing tab; 5 past visits')

@@ -197,7 +197,7 @@ test('a note is its writer’s and the admins’ to change', async () => {
   await page.locator('.note', { hasText: 'Fuel up' }).click()
   await site.backend.sql('delete from rn_calendar_notes')
   await write(page, day, 'Fuel up last')
-  await said(page, 'noteMsg').toBe('Somebody has removed this note meanwhile. Save puts it back.')
+  await said(page, 'noteMsg').toBe('Somebody has removed this note. Press Save to put it back.')
   await press(page, 'noteSave')
   await settles(() => onDay(page, '09-29')).toBe('Fuel up last')
   expect(await notes()).toEqual(['Fuel up last'])

@@ -455,16 +455,16 @@ test('two who count the same shelf are both told what the other had, whoever sav
   page = rae
   await box('A1').fill('4')
   await page.locator('#visitNotes').fill('ring Pat')
-  await save(/^Saved .* Gil has saved this call, too — A1: count 4 \(Gil had 6\)\.$/)
+  await save(/^Saved .* Gil also saved this call — A1: count 4 \(Gil had 6\)\.$/)
   expect(await page.locator('#visitNotes').inputValue()).toBe('ring Pat\nrear door')
   expect(await stored()).toEqual(['Main St. Motors open: A1 4, B2 5'])
   page = his
   await toList()
   await openStore()
-  expect(await words('#sheetSub')).toMatch(/ Rae has saved this call, too — A1: count 4 \(you had 6\)\.$/)
+  expect(await words('#sheetSub')).toMatch(/ Rae also saved this call — A1: count 4 \(you had 6\)\.$/)
   await toList()
   await page.reload()
-  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — A1: count 4 (you had 6). Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae also saved this call — A1: count 4 (you had 6). Got it')
   await page.locator('#clashList button').click()
   await page.locator('#clashCard').waitFor({ state: 'hidden' })
 
@@ -482,12 +482,12 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await save(/^Saved \d/)
   page = rae
   await toList()
-  await settles(told).toBe('Main St. Motors · 10/13 · Gil has saved this call, too — B2: count 7 (you had 2). Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Gil also saved this call — B2: count 7 (you had 2). Got it')
   expect(await stored()).toEqual(['Main St. Motors open: A1 4, B2 7'])
   page = his
   await toList()
   await page.reload()
-  await settles(told).toBe('Main St. Motors · 10/13 · Rae has saved this call, too — B2: count 7 (Rae had 2). Got it')
+  await settles(told).toBe('Main St. Motors · 10/13 · Rae also saved this call — B2: count 7 (Rae had 2). Got it')
 })
 
 test('the list knows what was saved on the way to it', async () => {
@@ -545,7 +545,7 @@ test('a discard names the special orders that go, and what went of the paper whe
   await settles(() => words('#sheetPaper')).toContain(`Invoice ${draft.document_no}`)
   await page.locator('#cancelVisit').click()
   await settles(() => words('#askBody')).toContain(
-    'Its special order request goes, too: 2 × S. The special order is approved, and still comes for this store: 4 × T.',
+    'Its special order request is deleted, too: 2 × S. The special order is approved, and still comes for this store: 4 × T.',
   )
   await site.backend.sql(`update rn_invoices set signed_on_paper = true where id = $1`, [paper.id])
   await answer('Discard the visit and void its paper')
@@ -665,7 +665,7 @@ test('a call whose paper is all void says what it still orders before it is mark
   await aDocument(site.backend, main, { visit_id, status: 'void' })
   await page.reload()
   await page.locator('#openList [data-cancel]').click()
-  await settles(() => words('#askBody')).toMatch(/^1 document on file, all voided — and no paper has A1 × 4\./)
+  await settles(() => words('#askBody')).toMatch(/^1 document on file, all voided — and nothing bills A1 × 4\./)
 })
 
 test('what was typed on a new call beside a saved one is found again', async () => {
@@ -676,7 +676,7 @@ test('what was typed on a new call beside a saved one is found again', async () 
   await box('B2').fill('2')
   await page.reload()
   await settles(() => words('#mAsk')).toMatch(
-    /^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit, until you type on another one\./,
+    /^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. You will find it on the new visit\. If you type on another visit, it is lost\./,
   )
   await answer('Start a new visit alongside')
   await settles(said).toMatch(/^Restored 1 line/)
@@ -698,7 +698,7 @@ test('a new call takes the place of what was typed on an open one only when some
   const anew = page.locator('#pickRows [data-new]')
   await anew.click()
   await settles(() => words('#rnConfirm')).toMatch(
-    /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and is thrown away\./,
+    /^Start new at Main St\. Motors\? What you typed there on 10\/13 was never saved, and will be lost\./,
   )
   await page.locator('#rnConfNo').click()
   await page.locator('#v-pick.on').waitFor()
@@ -719,13 +719,13 @@ test('of several calls another one takes the place of what was typed only when s
   await called({ A1: 3 }, { visit_date: '2026-10-12' })
   await page.reload()
   await settles(() => words('#mAsk')).toContain(
-    'What you typed here on 10/13 was never saved. It is on the visit of 2026-10-13, until you type on another one.',
+    'What you typed here on 10/13 was never saved. You will find it on the visit of 2026-10-13. If you type on another visit, it is lost.',
   )
   await answer('Go back')
   await page.locator('#v-pick.on').waitFor()
   await page.locator('#openList [data-open]').nth(1).click()
   await settles(() => words('#rnConfirm')).toMatch(
-    /^Open the visit of 2026-10-12 at Main St\. Motors\? What you typed there on 10\/13 was never saved, and is thrown away once you type on this one\./,
+    /^Open the visit of 2026-10-12 at Main St\. Motors\? What you typed there on 10\/13 was never saved, and will be lost once you type on this one\./,
   )
   await page.locator('#rnConfNo').click()
   await page.locator('#openList [data-open]').first().click()
@@ -757,7 +757,7 @@ test('a saved call that can’t be seen is not passed over in silence', async ()
   await site.line.cut()
   await openStore()
   await settles(said).toBe(
-    'No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.',
+    'No signal — the visit started 10/13 is not on this device yet. This is a new, separate visit.',
   )
 })
 

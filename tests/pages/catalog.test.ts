@@ -659,12 +659,12 @@ describe('what is new', () => {
     const page = await open()
     await page.getByText('+ New product').click()
     await page.locator('#np_part_short').fill('k9 -1')
-    expect(await texts(page, '#npWarn p')).toEqual([expect.stringContaining('It is that product’s own number')])
+    expect(await texts(page, '#npWarn p')).toEqual([expect.stringContaining('That is its own part number')])
     await page.locator('#np_part_no').fill('00b5')
     await page.locator('#np_part_short').fill('k9')
     expect(await texts(page, '#npWarn p')).toEqual([
       'Zero-stripped twin of 0B5, B5. That is allowed, and sometimes correct — 0B5 and B5 are two products — but part matching will only ever answer on the exact spelling.',
-      'k9 already resolves to K9-1. Sharing it is allowed: typed exactly it answers the first of these products in part-number order, and with other leading zeros it answers nothing.',
+      'k9 already resolves to K9-1. Products can share it: it finds the first of them by part number. With other leading zeros it finds nothing.',
     ])
     await page.locator('#np_part_no').fill('b5')
     await page.getByText('Create product').click()

@@ -220,7 +220,7 @@ test('a payment on account is added and removed beside typed work', async () => 
   await office.locator('#roaAmount').fill('25')
   await office.locator('#roaAdd').click()
   await settles(() => office.locator('#roaMsg').innerText()).toBe(
-    'Added $25.00 for Alder Ford to the week ending 10/02/2026: this one is not open.',
+    'Added $25.00 for Alder Ford to the week ending 10/02/2026: the week on screen is closed.',
   )
   expect(await office.locator('#roaRows button').count()).toBe(0)
   // What was said of one week is not said of the next.
@@ -585,7 +585,7 @@ describe('turning in', () => {
     await says('saveMsg', office).toBe('Closed. The next period began 10/03/2026.')
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe(
-      'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.',
+      'Somebody has turned in or reopened another week, so this sheet covers other days now. Check it, then turn it in again.',
     )
     await bar().toContain('closes 10/03/2026 – 10/09/2026 and')
 
@@ -594,7 +594,7 @@ describe('turning in', () => {
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/10/2026.')
     await office.locator('#turnIn').click()
-    await says('saveMsg', office).toBe('Somebody turned this week in meanwhile. What you typed is saved on it.')
+    await says('saveMsg', office).toBe('Somebody else has turned this week in. What you typed is saved on it.')
     const sheets = await site.backend.sql(
       'select submitted_by from rn_week_checkins where territory_id = $1 and week_ending = $2',
       [north.id, '2026-10-09'],
@@ -620,7 +620,7 @@ describe('turning in from a sheet that is behind', () => {
     return !!sheet?.submitted_at
   }
   const moved =
-    'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.'
+    'Somebody has turned in or reopened another week, so this sheet covers other days now. Check it, then turn it in again.'
 
   beforeEach(async () => {
     await payouts()
@@ -674,7 +674,7 @@ describe('turning in from a sheet that is behind', () => {
     await saving
     await box('exp_gas').fill('150')
     held.open()
-    await says('closeMsg').toBe('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
+    await says('closeMsg').toBe('What you just typed is not saved yet, so nothing was closed. Turn it in again.')
     expect(await isClosed(week)).toBe(false)
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
@@ -701,7 +701,7 @@ describe('turning in from a sheet that is behind', () => {
       [north.id, '2026-09-25'],
     )
     await page.locator('#rnConfYes').click()
-    await says('saveMsg').toBe('Somebody turned this week in anew meanwhile. Look it over before you reopen it.')
+    await says('saveMsg').toBe('Somebody has turned this week in again. Check it before you reopen it.')
     expect(await isClosed('2026-09-25')).toBe(true)
   })
 

@@ -223,7 +223,7 @@ test('a catalogue that comes late is not taken for an empty one, and its names f
   await page.locator('#addBtn').tap()
   expect([await words('#totSale'), await words('#addMsg')]).toEqual([
     '$40.00 sale',
-    'The catalogue could not be read yet, and no part is found without it. Try again in a moment.',
+    'The catalogue has not loaded yet, so no part can be found. Try again in a moment.',
   ])
   site.line.by()
   await page.locator('#addBtn').tap()

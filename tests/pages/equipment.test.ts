@@ -113,7 +113,7 @@ test('an agreement whose raise failed, or whose answer was lost, is raised once'
   for (const old of await page.locator('#agreePick input').all()) await old.check()
   await page.locator('#agreeNew [name=serial]').fill('S-1')
   await page.locator('#agreeRaise').click()
-  await settles(() => message.textContent()).toMatch(/^A machine needs its part number/)
+  await settles(() => message.textContent()).toMatch(/^Type the machine's part number/)
   await page.locator('#agreeNew [name=part]').fill('940')
 
   site.line.by(refusing('rpc/rn_equipment_place', 'POST'))
@@ -372,7 +372,7 @@ test('an agreement from nothing: its wording, its machines, its signature, and t
 
   await box('body').fill('')
   await org.locator('#equipSave').click()
-  await said('Signatory saved. CO keeps its wording: it can be replaced, not emptied.')
+  await said('Signatory saved. CO keeps its wording: you can change it, but not leave it blank.')
   await box('body').fill('SECOND.')
   await org.locator('#equipSave').click()
   await settles(() =>

@@ -135,7 +135,7 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await aRow(site.backend, 'rn_history_price_adjust', { ...key, ...theirs })
   await page.getByRole('button', { name: 'Save' }).tap()
   await settles(() => words(page, '#priceMsg')).toBe(
-    'Could not save: somebody else has corrected this price meanwhile. Press again to go ahead.',
+    'Could not save: somebody else has just corrected this price. Press again to go ahead.',
   )
   expect(await price.innerText()).toBe('$55.00')
   await page.getByRole('button', { name: 'Save' }).tap()

@@ -228,7 +228,7 @@ test('the people of several stores see them all, then one; a rep sees the page o
   }
   const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: distributor })
   const beyond = await open(account, { who: warehouse, ...today })
-  await settles(() => words(beyond, '#body')).toBe('What Elm Ford sells is outside your reach.')
+  await settles(() => words(beyond, '#body')).toBe("Your login can't see what Elm Ford sells.")
   await other.getByRole('button', { name: 'Back to the account' }).click()
   await other.waitForURL(/accounts\.html/)
   await other.goto(`history.html?a=${distributor}`)

@@ -551,9 +551,7 @@ test('the exported workbook, read back, changes nothing', async () => {
   await page.goto('import.html')
   await choose(file)
   await previewed()
-  expect(await text('tabs')).toContain(
-    'All sheets — the overview of an export — its parts are read from the tabs of their lists',
-  )
+  expect(await text('tabs')).toContain('All sheets — an overview — its parts are read from the price list tabs')
   expect(await applied()).toContain('0 memberships written, 6 unchanged')
   expect(await onFile()).toEqual(before)
   await page.getByLabel('Include pricing').check()
@@ -579,7 +577,7 @@ test('cells that nobody can read leave the prices that stand, and the preview na
   const summary = await text('summary')
   expect(summary).toContain(
     "5 cells can't be read, West row 2: #N/A; West row 3: $9.10; West row 4: 12,50; West row 5: 9.50 USD; " +
-      'West row 6: a formula without its answer (open the workbook in Excel and save it: that fills them in) — what is on file',
+      'West row 6: a formula without its result (open the workbook in Excel and save it: that fills them in) — what is on file',
   )
   expect(summary).toContain('West: the price is read from “Cost”. “Price” could be meant, too')
   expect(await sum('of those, actually changing')).toBe('2 changing · 0 new to a list · 5 unchanged')
@@ -635,7 +633,7 @@ test('a part that the tab of corporate prices lacks stays the manufacturer’s, 
       ['115', 8],
     ],
   })
-  expect(await text('tabs')).toContain("1 part that is the manufacturer's on file is not on OEM Master: 203")
+  expect(await text('tabs')).toContain('1 part that the manufacturer bills is not on OEM Master: 203')
   await applied()
   expect(await tags()).toEqual(['Motorcraft', 'Motorcraft'])
   await page.getByLabel('Bill the stores for it from now on').check()
@@ -664,14 +662,14 @@ test('a list that lost its zeros on the way changes the parts on file, once some
   const button = page.getByRole('button', { name: 'Apply to database' })
   expect([await button.isDisabled(), await text('applyMsg')]).toEqual([
     true,
-    'Say first which parts the numbers above are.',
+    'First say which parts the numbers above are.',
   ])
-  expect(await text('summary')).toContain('1 price ends, because nothing stands in the price column: 310 (West)')
+  expect(await text('summary')).toContain('1 price ends, because the price column is blank: 310 (West)')
   expect(await text('summary')).toContain("1 cell can't be read, West row 6: 5555444433332222")
-  await page.getByRole('button', { name: 'All are those on file' }).click()
+  await page.getByRole('button', { name: 'All are on file' }).click()
   await page.locator('#apply:enabled').waitFor()
   expect(await page.getByLabel('What 50 is').locator('option:checked').innerText()).toBe('is 0050 — Cleaner')
-  await page.getByLabel('What 60 is').selectOption('is a part of its own')
+  await page.getByLabel('What 60 is').selectOption('is a new part')
   await page.locator('#apply:enabled').waitFor()
   await applied()
   expect((await pricesOnFile()).filter(({ day }) => day === today).map(({ part, price }) => [part, price])).toEqual([

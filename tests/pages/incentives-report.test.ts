@@ -319,7 +319,7 @@ test('money without a count is paid once, though the answer was lost and the wee
     await again.close()
     await meanwhile()
     await page.locator('#spiffSave').click()
-    await settles(said).toMatch(/^This week was changed elsewhere meanwhile\./)
+    await settles(said).toMatch(/^This week was changed elsewhere\./)
     // Nothing is left to pay.
     await page.getByText('From the DMS report').waitFor({ state: 'detached' })
     expect([await page.locator('#spiffSave').isVisible(), await paid()]).toEqual([false, stands])

@@ -311,7 +311,7 @@ test('of two devices with one week open the second is told, and keeps what was t
   await cell(mine, 'Bo Ray', 'five').fill('1')
   await saveCounts(mine)
   await settles(() => said(mine)).toBe(
-    'This week was changed elsewhere meanwhile. 2 counts typed here are on screen and not saved yet — press Save counts again.',
+    'This week was changed elsewhere. 2 counts typed here are on screen and not saved yet — press Save counts again.',
   )
   expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09'])
   await saveCounts(mine)
@@ -342,7 +342,7 @@ test('counts whose answer was lost, and which were moved to another week since, 
   await settles(() => words(later, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
   await saveCounts(later)
   await settles(() => said(later)).toBe(
-    'This week was changed elsewhere meanwhile. Paid in another week now: Bo Ray ($15.00). 1 count typed here is on screen and not saved yet — press Save counts again.',
+    'This week was changed elsewhere. Now paid in another week: Bo Ray ($15.00). 1 count typed here is on screen and not saved yet — press Save counts again.',
   )
   await saveCounts(later)
   await settles(() => said(later)).toBe('Saved 1 line.')
@@ -360,8 +360,8 @@ test('of a corrected count that was moved to another week only the difference is
   await site.backend.sql('update rn_spiff_runs set week_ending = $1 where account_id = $2', ['2026-10-02', store.id])
   await saveCounts(page)
   await settles(() => said(page)).toBe(
-    'This week was changed elsewhere meanwhile. Paid in another week now: Bo Ray, Cy Dunn ($30.00). Only what is missing there is still counted here. ' +
-      'Less was typed here: correct it in that week. 1 count typed here is on screen and not saved yet — press Save counts again.',
+    'This week was changed elsewhere. Now paid in another week: Bo Ray, Cy Dunn ($30.00). This week pays only the rest. ' +
+      'You typed less here than was paid there: correct it in that week. 1 count typed here is on screen and not saved yet — press Save counts again.',
   )
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 1 line.')
@@ -375,7 +375,7 @@ test('of a corrected count that was moved to another week only the difference is
   await site.backend.sql('delete from rn_spiff_lines where qty = 3 and account_id = $1', [store.id])
   await saveCounts(page)
   await settles(() => said(page)).toBe(
-    'This week was changed elsewhere meanwhile. Some of what was corrected here is gone from this week: see whether another one pays it. ' +
+    'This week was changed elsewhere. Some counts that you corrected are not in this week any more: check whether another week pays them. ' +
       '1 count typed here is on screen and not saved yet — press Save counts again.',
   )
 })
@@ -446,9 +446,9 @@ test('cash that a turned-in sheet has claimed stays there, and a correction goes
 
   await cell(page, 'Bo Ray', 'black').fill('12')
   await saveCounts(page)
-  await settles(() => said(page)).toMatch(/^This week was changed elsewhere meanwhile\./)
+  await settles(() => said(page)).toMatch(/^This week was changed elsewhere\./)
   expect(await words(page, '#spiffWeekNote')).toBe(
-    'This week is turned in. What the bank pays stays in it; cash that you count from now on is claimed with the week ending 10/16/2026.',
+    'This week is turned in. Bank payouts stay in it; cash that you count from now on is claimed with the week ending 10/16/2026.',
   )
   const claims = async () =>
     (
@@ -490,7 +490,7 @@ test('what the bank pays of a turned-in week stays, and a correction is paid on 
   await aRow(site.backend, 'rn_week_checkins', sheet)
   await cell(page, 'Amy Lee', 'service').fill('3')
   await saveCounts(page)
-  await settles(() => said(page)).toMatch(/^This week was changed elsewhere meanwhile\./)
+  await settles(() => said(page)).toMatch(/^This week was changed elsewhere\./)
   for (const [count, amount, lines] of [
     ['3', '20', ['Amy Lee 1 4 card', 'Amy Lee 2 8 card', 'Pat 1 7.5 card', 'Pat 1 12.5 card']],
     ['1', '12', ['Amy Lee -1 -4 card', 'Amy Lee 2 8 card', 'Pat 1 -0.5 card', 'Pat 1 12.5 card']],
@@ -510,7 +510,7 @@ test('tokens that were saved as cash go on the card with the rest, if whoever se
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 1 line.')
   await page.locator('#cardSpiff [data-group=technician] [data-pay]').selectOption('card')
-  await settles(() => words(page, '#rnConfirm')).toContain('1 count is paid as set when it was saved.')
+  await settles(() => words(page, '#rnConfirm')).toContain('1 count is paid by the settings from when it was saved.')
   expect(await paid()).toEqual(['Bo Ray 2 1 cash 2026-10-09'])
   await press(page, 'rnConfYes')
   await settles(paid).toEqual(['Bo Ray 2 1 card 2026-10-09'])

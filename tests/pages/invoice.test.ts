@@ -517,9 +517,7 @@ test('who may not read the paper is not told that there is none', async () => {
     'No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.',
   )
   await page.goto(`invoice.html?t=${crypto.randomUUID()}`)
-  await settles(() => words(page.locator('#rnTerrPick'))).toContain(
-    'The territory that this address names does not exist.',
-  )
+  await settles(() => words(page.locator('#rnTerrPick'))).toContain('The territory in this link does not exist.')
   await device.close()
   const manager = await login('sales_manager')
   await aRow(site.backend, 'role_assignments', {

@@ -119,7 +119,7 @@ test('the plan is written ahead for whoever buys by it, and an empty order tells
   })
   await page.locator('#orderSuggest').click()
   await settles(() => words('#orderEmpty')).toBe(
-    "Nothing to order: no territory load needs more than it has for the next three weeks, and the warehouse's books have what 1 approved special order is waiting for. If it was pulled for somebody else, press Suggest again once it has left.",
+    'Nothing to order: no territory load needs more than it has for the next three weeks, and the warehouse already has what 1 approved special order needs. If it was pulled for somebody else, press Suggest again once it has left.',
   )
 })
 
@@ -260,8 +260,8 @@ test('a press that got no answer is settled after a reload: one order, as it was
   await says(/plus 0 approved special orders/)
   await page.locator('#orderPlace').click()
   await says(
-    'The order before was placed after all — 1 line, 24 units, 1 special order riding on it. ' +
-      'Receive it at the warehouse when it arrives. What was changed since did not go along.',
+    'Your earlier order was placed after all — 1 line, 24 units, 1 special order riding on it. ' +
+      'Receive it at the warehouse when it arrives. What you changed after that is not on it.',
   )
   await press()
   await says(/^Placed — 1 line, 12 units\./)

@@ -127,7 +127,7 @@ describe('a workbook on the open account', () => {
     await open()
     const calls2025 = [{ date: '2025-12-05', counted: { 5068: 2 } }]
     await drop({ advisors: [{ name: 'Amy Lee', account: '1111222233' }], calls: calls2025 }, 'Main Street Motors.xlsx')
-    await report().getByText('It is of 2025, so prices, shelf and people stay as they are.').waitFor()
+    await report().getByText('It is from 2025, so prices, shelf and people stay as they are.').waitFor()
     const shown = () => page.locator('#cardPeople [data-column=account_number]').first().inputValue()
     const saved = async () => {
       await save().click()
@@ -141,7 +141,7 @@ describe('a workbook on the open account', () => {
     ]
     expect(await saved()).toEqual([[amy, bo], [{ visit_date: '2025-12-05', lines: 1 }], ''])
 
-    await report().getByRole('button', { name: 'Take them from this workbook all the same' }).click()
+    await report().getByRole('button', { name: 'Take them from this workbook anyway' }).click()
     await report().getByText('1 person came off, because the spiff tab does not list them any more: Bo Tan.').waitFor()
     expect(await shown()).toBe('1111222233')
     await report().getByLabel('Change 1 payout account: Amy Lee (••••3958 → ••••2233)').uncheck()
@@ -161,7 +161,7 @@ describe('a workbook on the open account', () => {
       },
       'Main Street Motors 2025.xlsx',
     )
-    await report().getByText('It is of 2025, so prices, shelf and people stay as they are.').waitFor()
+    await report().getByText('It is from 2025, so prices, shelf and people stay as they are.').waitFor()
     await save().click()
     await said().getByText('Saved.').waitFor()
     expect((await calls()).map(({ visit_date, lines }) => `${visit_date} ${lines}`)).toEqual([

@@ -434,7 +434,7 @@ describe('a short pick', () => {
         there
           ? { n: 1, said: `115 ${asked} → ${going}` }
           : {
-              error: `${noSignal} Whether all of the short pick was recorded is not known: look at the document before anybody signs it.`,
+              error: `${noSignal} The short pick may not be recorded in full: check the document before anybody signs it.`,
             },
       )
       site.line.by()
@@ -596,7 +596,7 @@ describe('a payment on account', () => {
     // Still without signal, and in a hurry.
     site.line.by(async () => undefined)
     await again('25')
-    await said(page, 'Whether the earlier payment was recorded is not known yet.')
+    await said(page, 'The earlier payment may or may not be recorded.')
     site.line.by()
     await press(page, 'record')
     expect([await answerOf(page), await amounts()]).toMatchObject([{ amount: 25 }, [25]])
@@ -951,7 +951,7 @@ describe('a notice', () => {
 })
 
 const unheard =
-  'No connection, so nobody can tell whether this was written. Save again when you are back in signal: nothing is written twice.'
+  'No connection, so this may or may not be saved. Save again when you are back in signal: nothing is written twice.'
 
 test('a notice whose answer was lost is put up once, as it was written last', async () => {
   const page = await open(admin)

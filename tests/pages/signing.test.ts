@@ -261,7 +261,7 @@ test('nobody signs paper that does not say whom it is from; money is booked in t
   for (const button of ['#signDoc', '#printDoc']) {
     await page.locator(button).click()
     await settles(said).toBe(
-      'Could not read your letterhead, so this would not say whom it is from. Try again when there is signal.',
+      'Could not read your letterhead, so this would not say who it is from. Try again when there is signal.',
     )
     expect(await page.locator('#mSign.on').count()).toBe(0)
   }
@@ -326,9 +326,7 @@ test('whoever signs a draft that is deleted meanwhile is told, until they have r
   await page.locator('#signSave').click()
   await page.locator('#rnSay').waitFor()
   await page.locator('#v-list.on #listRows').waitFor()
-  expect(await words('#rnSay')).toBe(
-    'Not signed The document was deleted meanwhile. Nothing of this signature was kept. OK',
-  )
+  expect(await words('#rnSay')).toBe('Not signed The document was deleted. Nothing of this signature was kept. OK')
 })
 
 test('whoever signs while the store is moved reads where it went, and who can have it signed', async () => {

@@ -183,7 +183,7 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await pays(await aRun('2026-10-07'), bo, 4)
   await enter()
   expect(await words('#cPaste')).toContain(
-    'Filed under another week ending, and perhaps paid with it: $4.00 of 10/07/2026. See what the bank has had',
+    'Filed under another week, and maybe already paid with it: $4.00 of 10/07/2026. Check what the bank already has',
   )
   expect(await page.locator('#moveRows').textContent()).toContain('filed under 10/07/2026')
 
@@ -192,12 +192,12 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await page.evaluate(() => navigator.clipboard.writeText('before'))
   await button.click()
   await settles(() => words('#rnSay')).toBe(
-    'Nothing was copied The payouts have changed since they were read, or somebody has copied them. Look at them as they are now, and copy again. OK',
+    'Nothing was copied Somebody has changed or copied the payouts since you opened them. Check them, then copy again. OK',
   )
   await page.getByRole('button', { name: 'OK' }).click()
   site.line.by(refusing('rn_spiff_lines'))
   await button.click()
-  await settles(() => words('#rnSay')).toContain('The payouts could not be read again')
+  await settles(() => words('#rnSay')).toContain('The payouts could not be checked')
   await page.getByRole('button', { name: 'OK' }).click()
   expect(await inClipboard('text/plain')).toBe('before')
   site.line.by()
@@ -211,13 +211,13 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   const copied = 'You copied this list on Friday.'
   const changed = `${copied} Changed since: Amy Lee at Alder Ford $6.00 (now $7.50), Bo Ray at Alder Ford $19.00 (now $0.00).`
-  await settles(told).toContain(`${changed} If the bank has had such a list`)
+  await settles(told).toContain(`${changed} If the bank already has such a list`)
   // It is needed while they paste, also when they come back to look.
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
   expect(await told()).toContain(changed)
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  const had = 'If the bank has had such a list, paste only what it has not had.'
+  const had = 'If the bank already has such a list, paste only what it doesn’t have yet.'
   await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
@@ -309,7 +309,7 @@ test('the office is told what has changed since it copied the list, and whether 
   const changed = 'copied this list on Friday. Changed since: Amy Lee at Alder Ford $8.00 (now $129.00).'
   await copied(office)
   await comesBack(page)
-  await settles(told).toContain('Ann Day copied this list on Friday. If the bank has had such a list')
+  await settles(told).toContain('Ann Day copied this list on Friday. If the bank already has such a list')
   await site.backend.sql('update rn_spiff_lines set paid = 129 where employee_id = $1', [amy.id])
   await comesBack(page)
   await settles(told).toContain(`Ann Day ${changed}`)
@@ -395,7 +395,7 @@ test('tokens that a turned-in week has claimed stay on its slip when their run i
     [
       '2026-10-02',
       'The week ending 10/09/2026 is turned in, so cash that it has claimed is not claimed again. ' +
-        'The week ending 10/02/2026 is turned in, so cash that nobody has claimed yet goes with the next one. Cancel Move',
+        'The week ending 10/02/2026 is turned in, so cash not claimed yet is claimed with the next one. Cancel Move',
     ],
     [
       '2026-10-16',

@@ -183,7 +183,7 @@ test('a receipt stands as it was sent first, and says so', async () => {
   await post()
   await shows('hand')
   expect(await words('#stockMsg')).toBe(
-    'Received 1 line, 4 units. It had been received before, and what was changed since did not go along.',
+    'Received 1 line, 4 units. It was already received earlier. What you changed after that was not saved.',
   )
   expect([await onHand(), await counts()]).toEqual([{ A: 9, B: -3 }, ['1 line, 4 units received']])
 })
@@ -201,7 +201,7 @@ test('a sheet left after a lost answer says, when it opens again, what became of
   site.line.by()
   await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await startCount()
-  expect(await words('#countMsg')).toBe('The one before went through after all: 1 counted, 1 adjusted.')
+  expect(await words('#countMsg')).toBe('Your earlier try went through after all: 1 counted, 1 adjusted.')
   expect(await row('A').locator('td').nth(3).innerText()).toBe('0')
 })
 

@@ -442,7 +442,7 @@ test('a ticket that was discarded while it was open is not called saved, and can
   await save()
   await site.backend.sql('delete from rn_stock_docs where location_id = $1', [van.id])
   await page.locator('#loadSave').click()
-  await says('Could not save: this ticket was discarded meanwhile — save again to ask for it anew')
+  await says('Could not save: this ticket was discarded — save again to make a new one')
   await save()
   expect(await tickets()).toMatchObject([
     { status: 'draft', notes: '2 lines requested', counterparty_location_id: warehouse.id },
@@ -563,9 +563,7 @@ test('a load that moved on while it was open', async () => {
     added_at: '2026-10-13',
   })
   await receive()
-  await says(
-    'The warehouse added 1 line — tick them too. Changed meanwhile: C, D — look again, and tick what is on the van.',
-  )
+  await says('The warehouse added 1 line — tick them too. Changed: C, D — look again, and tick what is on the van.')
   const state = async (part: string) => [
     await box(part).inputValue(),
     await row(part).locator('[data-tick]').isChecked(),
@@ -629,7 +627,7 @@ test('goods that came unasked are put on, and received with the rest', async () 
   await box('A').fill('')
   await box('A').pressSequentially('10+2')
   await page.locator('#loadReceive').click()
-  await says('What is typed for A is no quantity — correct it first.')
+  await says('Type a number for A first.')
   await box('A').fill('12')
   await receive()
   await shows('hand')

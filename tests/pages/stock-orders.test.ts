@@ -220,7 +220,8 @@ test.each(['post', 'leave', 'reload'])(
       await page.reload()
     }
     await settles(() => words(page, '#stockMsg')).toBe(
-      received + (next === 'post' ? ' It had been received before, and what was changed since did not go along.' : ''),
+      received +
+        (next === 'post' ? ' It was already received earlier. What you changed after that was not saved.' : ''),
     )
     expect([
       await words(page, '#hUnits'),

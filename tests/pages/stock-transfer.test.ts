@@ -181,7 +181,7 @@ test('nobody hears whether it was sent: one transfer goes out, and what was type
     await press(page, '#countPost')
     await shows(page, 'xfer')
     expect(await words(page, '#xferMsg')).toBe(
-      arrives ? 'This had been sent before, as it stands here. What you changed since did not go along.' : '',
+      arrives ? 'This was already sent, as you see it here. What you changed after that was not saved.' : '',
     )
     await page.locator('#xferBack').click()
   }
@@ -197,7 +197,7 @@ test('a page that was closed before the answer came says at the next transfer wh
   site.line.by()
   const other = await open(`stock.html?t=${territories[0]!.id}`, page.context())
   await other.locator('#xferBtn').click()
-  await settles(() => words(other, '#countMsg')).toBe('The one before went through after all: 1 line, 3 units to 14.')
+  await settles(() => words(other, '#countMsg')).toBe('Your earlier try went through after all: 1 line, 3 units to 14.')
 })
 
 test('of two people who share a van only what it still holds can be sent', async () => {

@@ -291,7 +291,7 @@ test('without signal nobody gives away by mistake what only the price list of it
     "1 line has no price on this device: the store's price list needs signal.",
   )
   await page.locator('#heldDocs [data-act=sign]').click()
-  expect(await words('#rnConfirm')).toContain('what has its price there gets it once the invoice is sent')
+  expect(await words('#rnConfirm')).toContain('They are added once the invoice is sent')
   expect(await page.locator('#rnConfirm .go').count()).toBe(0)
   await page.locator('#rnConfNo').click()
   await line.mend()
@@ -624,7 +624,7 @@ test('with the invoice pulled and the slip not, only the OEM lines are still the
   await summary()
   await page.locator('#sumDeliver').click()
   expect(await words('#rnConfirm')).toMatch(
-    /^Update the paper already raised on this call\? OEM slip VOD-000002 — ordered .* The product lines are on paper that is fixed, and stay as they are\./,
+    /^Update the paper already raised on this call\? OEM slip VOD-000002 — ordered .* The product lines are on a document that can no longer change, so they stay as they are\./,
   )
   await page.locator('#rnConfYes').click()
   await settles(async () => (await papers()).map(({ part_no, qty }) => `${part_no} ${qty}`)).toEqual(['A 6', 'Q 48'])
@@ -1384,7 +1384,9 @@ test('two reps on one tablet: what the one has sold without signal the other sen
   await toList()
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   await line.mend()
-  await settles(() => words('#heldList')).toContain('outside your reach. Ned can send it, signed in on this device.')
+  await settles(() => words('#heldList')).toContain(
+    "Your login can't open that store. Ned can send it, signed in on this device.",
+  )
 
   const [isSent, isLeft] = [gate(), gate()]
   line.by(async (call, pass) => {
@@ -1488,7 +1490,9 @@ test('paper that landed unheard is not made a second time without signal', async
   answers.open()
   await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
   await page.locator('#heldDiscard').click()
-  expect(await words('#rnConfirm')).toContain('They were sent and no answer came, so they may be on file all the same')
+  expect(await words('#rnConfirm')).toContain(
+    'They were sent, but no answer came, so they may exist anyway. If so, void them',
+  )
   await page.locator('#rnConfYes').click()
   await settles(() => words('#sheetMsg')).toBe('Held documents discarded.')
   await summary()

@@ -549,7 +549,7 @@ test('why one of several stayed on the device is still said when the others have
   // Refused to somebody else it says nothing of the work.
   await page.evaluate(() => localStorage.setItem('rn.lastUid', 'another'))
   await page.locator('#heldList [data-send]').click()
-  await settles(() => words('#heldMsg')).toBe('Saved here by another login, and this one may not send it.')
+  await settles(() => words('#heldMsg')).toBe('Saved here under another login, and yours may not send it.')
   // Set aside, it still goes with all the others.
   await page.evaluate(async () => {
     const [job] = await window.rnOutbox!.all()
@@ -572,7 +572,7 @@ test('held work of a store that changed hands names who can send it, and goes on
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [id, alder.id])
   await site.line.mend()
   await settles(() => words('#heldList')).toMatch(
-    /Would not send: That store is outside your reach\. Ann can send it, signed in on this device\./,
+    /Would not send: Your login can't open that store\. Ann can send it, signed in on this device\./,
   )
   await page.evaluate(login => {
     for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
@@ -833,7 +833,7 @@ test('a call whose discarding was cut off is discarded by the next press, anothe
   })
   await discard()
   await settles(() => words('#pickMsg')).toMatch(
-    /^Not discarded — this paper could not be cleared: OEM slip .* What could be is gone: invoice .* deleted\.$/,
+    /^Not discarded — this paper could not be cleared: OEM slip .* Already done: invoice .* deleted\.$/,
   )
   site.line.by()
   await page.reload()

@@ -379,7 +379,7 @@ test('what the rep takes off a ticket keeps the rest of it from nobody', async (
   await takeOff('B')
   await box(page, 'A').fill('7')
   await page.locator('#sheetSave').click()
-  await says(page, 'B is gone now: taken off this load. The rest is saved.')
+  await says(page, 'B is not on this load any more. The rest is saved.')
   expect(await lines()).toEqual(['A 12 7', 'C 5 5'])
   await takeOff('C')
   await page.locator('#sheetPull').click()
@@ -554,8 +554,8 @@ describe('deliveries that ride along', () => {
     await page.locator('#sheetPull').click()
     await says(
       page,
-      'Pulled — somebody else verifies it. 1 of 2 deliveries riding along marked pulled — the rest changed under you. ' +
-        'Look at them, and mark them pulled again.',
+      'Pulled — somebody else verifies it. 1 of 2 deliveries riding along marked pulled — the others have changed. ' +
+        'Check them, and mark them pulled again.',
     )
     expect([await pulled(), await words(page, '#riderRows')]).toEqual([
       [null, pia.id],

@@ -204,7 +204,7 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await pull.click()
   await settles(() => said(page)).toBe('Marked pulled.')
   expect([(await stands(rider)).pulled_by, await page.locator('#dropSign').isEnabled()]).toEqual([driver.id, true])
-  expect(await words(page, '#dropSub')).toMatch(/^It goes out on the rep’s van, with his load\. Hand it over,/)
+  expect(await words(page, '#dropSub')).toMatch(/^It goes out with the rep’s load\. Hand it over,/)
   expect(await page.locator(`[data-drop="${rider.id}"] .pill`).textContent()).toBe('pulled with a load')
   await pull.click()
   await settles(() => said(page)).toBe('Pull taken back.')
@@ -240,7 +240,7 @@ test('a driver reads that the rep has taken a delivery over, also when the store
   await rep.client.rpc('rn_call_carry', { p_visit: call.id }).throwOnError()
   await draw(page)
   await page.locator('#signSave').click()
-  const why = 'The rep has taken this delivery over and brings it himself. Its boxes go back to the warehouse.'
+  const why = 'The rep has taken this delivery over. Its boxes go back to the warehouse.'
   await settles(() => words(page, '#roundMsg')).toBe(why)
   await settles(() => round(page)).toEqual([
     `${ORDERED} Main St. Motors its boxes go back to the warehouse North the rep brings it`,

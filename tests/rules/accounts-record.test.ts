@@ -169,7 +169,7 @@ test('a copy is proven by its calls, each of which the other account must have; 
   expect(proof(0, 0)).toEqual({
     holds: false,
     words:
-      'There are no calls with parts on them here to compare, so nothing proves a duplicate. Retire this account instead.',
+      "This account has no calls with parts to compare, so it can't be proven a duplicate. Retire this account instead.",
   })
   expect(proof(0, 0, [], true).words).not.toContain('Retire')
 })

@@ -281,7 +281,7 @@ describe('a request reads', () => {
       came('term_change', { ...terms, status: 'revoked', revoked_by: 'Ann', revoked_at: at, revoke_reason: 'no' }),
     ).toEqual([`Approval taken back by Ann on ${day}`, 'the account is back to no terms', 'no'])
     expect(came('token_change', { status: 'revoked', revoked_at: at, kept: '$1.10 a token' })[1]).toBe(
-      'the account keeps what was set since: $1.10 a token',
+      'the account keeps what was set after that: $1.10 a token',
     )
     expect(
       came('spiff_change', { ...spiff, status: 'declined', declined_by: null, declined_at: at, decline_reason: null }),
@@ -314,13 +314,13 @@ describe('a request reads', () => {
       'spiff_change',
       { ...spiff, account_product_id: 'line', kept: 'advisor $3.00' },
       'revoke',
-      'the spiff change on K7-5 at Alder Ford (the line keeps what was set since: advisor $3.00)',
+      'the spiff change on K7-5 at Alder Ford (the line keeps what was set after that: advisor $3.00)',
     ],
     [
       'spiff_change',
       { ...spiff, account_product_id: null, kept: 'advisor —' },
       'revoke',
-      'the spiff change on K7-5 at Alder Ford (its line has left the shelf since)',
+      'the spiff change on K7-5 at Alder Ford (its line is not on the shelf any more)',
     ],
     ['spiff_change', spiff, 'decline', 'the spiff change on K7-5 at Alder Ford'],
     ['time_off', { from_date: '2026-10-05', to_date: '2026-10-07' }, 'approve', 'time off 10/05–10/07 for the rep'],

@@ -140,7 +140,7 @@ describe('a card', () => {
       const age = { year: Number(file.slice(-9, -5)), last: '' }
       return review({ ...reading(name, { account_no }), age }, file, onFile([]))
     })
-    const skip = 'its file is called after Alder Ford: correct its name, or its Info Sheet'
+    const skip = 'its file name says Alder Ford: correct the file name, or its Info Sheet'
     expect(rows.map(withoutCopies).map(row => row.skip)).toEqual([undefined, undefined, skip, skip, undefined])
   })
 
@@ -218,6 +218,6 @@ test('the log tells what was merged, cut, put right and left out', () => {
     visitNote({ ...none, added: 1, skipped: 3 }, { odd: ['row 8 (x)', 'row 9 (y)'], fixed: ['row 7: a read as b'] }),
   ).toBe(
     '1 past visit, 3 already on file, 1 date with a year typed wrong on the card, read right: row 7: a read as b, ' +
-      '2 card rows left out for a date that cannot be settled — correct them on the card: row 8 (x), row 9 (y)',
+      '2 card rows left out, because the date is unclear — correct them on the card: row 8 (x), row 9 (y)',
   )
 })

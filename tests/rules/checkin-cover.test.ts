@@ -73,7 +73,7 @@ describe('how what was sold was paid for', () => {
         elsewhere: {
           amount: 19,
           docs: 4,
-          why: ['not signed and submitted yet', 'deleted by now', 'of another period', 'void'],
+          why: ['not signed and submitted yet', 'deleted', 'of another period', 'void'],
         },
       },
     ],

@@ -261,10 +261,12 @@ describe('a saved week', () => {
     expect([told(), paid()]).toEqual([[], [6, 1, [1, 5, 0]]])
     spiff.COLUMNS = spiff.COLS.technician = [black, { ...flush, rate: 6 }]
     expect(told()).toEqual([
-      '1 count is paid as set when it was saved ($5.00, where today’s rates come to $6.00). Only what is typed anew is paid as set today',
+      '1 count is paid by the settings from when it was saved ($5.00; today’s come to $6.00). Only what you type now is paid as set today',
     ])
     page.SETTINGS.set('store', { spiff_pay_technician: 'card' } as Settings)
-    expect(told()).toEqual([expect.stringContaining('2 counts are paid as set when they were saved ($6.00')])
+    expect(told()).toEqual([
+      expect.stringContaining('2 counts are paid by the settings from when they were saved ($6.00'),
+    ])
     expect(paid()).toEqual([6, 1, [1, 5]])
     spiff.COUNTS.set('Bo|flush', '2')
     expect(paid()).toEqual([13, 1, [1, 12]])

@@ -80,7 +80,7 @@ describe('what the bank pays', () => {
     const apart = (isTurnedIn: boolean) =>
       payRowsFrom(lines, nameOf, isTurnedIn).map(({ name, amt, note }) => [name, amt, note])
     const moved = ['Cy', 5, 'moved here from 10/02/2026, which is turned in']
-    expect(apart(true)).toEqual([['Bo', 20, ''], ['Bo', 7, 'counted since it was turned in'], moved])
+    expect(apart(true)).toEqual([['Bo', 20, ''], ['Bo', 7, 'counted after it was turned in'], moved])
     expect(apart(false)).toEqual([['Bo', 27, ''], moved])
   })
 

@@ -218,7 +218,7 @@ test('a card on which nobody can tell what stands where is left alone', async ()
   for (const change of [bare, others]) {
     const { lines, ok, bytes } = await write(sheet(change, { calls: [] }), [visit('2026-02-06')])
     expect([lines, ok, bytes]).toEqual([
-      ["could not tell where its parts and its calls' dates stand -- left alone"],
+      ["could not tell where its parts and its calls' dates are -- left alone"],
       false,
       null,
     ])

@@ -229,7 +229,7 @@ describe('of two tabs with the same calls', () => {
       '06-05 06-12 06-19',
       '06-05 06-12:9 06-19',
       '06-05 06-12:9 06-19',
-      ['left out what the tab “Runsheet (2)” has otherwise: 06/12/2026'],
+      ['left out other figures on the tab “Runsheet (2)” for 06/12/2026'],
     ],
     [
       'so does a date',
@@ -237,7 +237,7 @@ describe('of two tabs with the same calls', () => {
       june,
       '06-05 06-11 06-19 06-25',
       '06-05 06-11 06-19 06-25',
-      ['left out what the tab “Runsheet OLD” has otherwise: 06/12/2026, 06/26/2026'],
+      ['left out other figures on the tab “Runsheet OLD” for 06/12/2026, 06/26/2026'],
     ],
     [
       'a call that was taken off stays off',
@@ -245,7 +245,7 @@ describe('of two tabs with the same calls', () => {
       june,
       '06-05 06-19 06-26',
       '06-05 06-19 06-26',
-      ['left out what the tab “Runsheet (2)” has otherwise: 06/12/2026'],
+      ['left out other figures on the tab “Runsheet (2)” for 06/12/2026'],
     ],
     [
       'the one that goes on is right',
@@ -253,7 +253,7 @@ describe('of two tabs with the same calls', () => {
       '06-05 06-12:9 06-19 07-03',
       '06-05 06-12 06-19',
       '06-05 06-12:9 06-19 07-03',
-      ['left out what the tab “Runsheet” has otherwise: 06/12/2026'],
+      ['left out other figures on the tab “Runsheet” for 06/12/2026'],
     ],
     [
       'those that were taken off to make room are read',
@@ -297,7 +297,7 @@ describe('of two tabs with the same calls', () => {
       '06-05 06-11:8 06-12 06-19 06-26 07-03:5',
       [
         '2 calls from the tab “Runsheet 2”',
-        'left out what the tab “Runsheet 2” has otherwise: 06/05/2026, 06/19/2026, 06/26/2026',
+        'left out other figures on the tab “Runsheet 2” for 06/05/2026, 06/19/2026, 06/26/2026',
       ],
     ],
   ])('those of another counter are read, too: %s, %s', async (one, other, calls, notes) => {

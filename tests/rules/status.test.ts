@@ -28,7 +28,7 @@ describe('the status bar', () => {
       text: '2 visits are saved on this device and not sent — oldest 3 hours old. It sends by itself when the signal returns.',
     })
     expect(heldRemark({ held: 1, oldest, now, failed: 0, asks: 1, docs: 0, unsigned: 0, open: 0 }, false).text).toMatch(
-      /^1 visit is saved .* The date of a call is in doubt — open Visits to put it right\.$/,
+      /^1 visit is saved .* The date of a call may be wrong — open Visits to correct it\.$/,
     )
     expect(heldRemark({ held: 2, oldest, now, failed: 1, asks: 1, docs: 1, unsigned: 1, open: 2 }, false)).toEqual({
       tone: 'bad',

@@ -24,7 +24,7 @@ const notThere: CellObject = { t: 'e', v: 42 }
 /** What stands there, how an import names it, and what people's own sheets mean by it; undefined where that could be two things. */
 const broken: [Cells[0][0], string, number?][] = [
   [notThere, '#N/A'],
-  [unanswered, 'a formula without its answer'],
+  [unanswered, 'a formula without its result'],
   ['1,234', '1,234'],
   ['3/4', '3/4'],
   ['n/a', 'n/a'],

@@ -180,7 +180,7 @@ test('rows that a filter hides are left alone, and named', async () => {
   expect([adds, filled, lines[2]]).toEqual([
     1,
     0,
-    'NOT written, on rows that a filter hides -- take it off first: 2026-10-09 (row 16), 2026-01-02 (row 8)',
+    'NOT written, on rows that a filter hides -- take the filter off first: 2026-10-09 (row 16), 2026-01-02 (row 8)',
   ])
   expect(await cells(bytes, 'Z8', 'G16', 'G18')).toEqual([undefined, undefined, 5])
   // What somebody has hidden by hand waits for calls as before.

@@ -134,7 +134,7 @@ export const isTakenWhole = (row: Reviewed, rows: ReviewRow[]): boolean => row.i
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 
 const calledAfter = ({ name }: { name: string }): string =>
-  `its file is called after ${name}: correct its name, or its Info Sheet`
+  `its file name says ${name}: correct the file name, or its Info Sheet`
 
 /**
  * Skips a workbook that was copied for another store and still names the old one. A store has one workbook a year, so a second one with its number,
@@ -152,7 +152,7 @@ export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): Rev
   const isSame = (each: Reviewed) =>
     (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === number
   const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
-  return own ? { file, name, skip: `that is ${own.file}: correct this one's name, or its Info Sheet` } : row
+  return own ? { file, name, skip: `that is ${own.file}: correct this file's name, or its Info Sheet` } : row
 }
 
 function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {

@@ -53,7 +53,7 @@ export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[
 export const oddNotes = ({ odd = [] }: Dates): string[] =>
   odd.length
     ? [
-        `${counted(odd.length, 'card row')} left out for a date that cannot be settled — correct ${
+        `${counted(odd.length, 'card row')} left out, because the date is unclear — correct ${
           odd.length === 1 ? 'it' : 'them'
         } on the card: ${listed(odd)}`,
       ]
@@ -82,7 +82,7 @@ export const peopleNotes = (
   `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
     ? [
-        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} whom the tab no longer lists (${listed(gone)})`,
+        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${listed(gone)})`,
       ]
     : []),
   ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),

@@ -75,7 +75,9 @@ function twinNote(row: Reviewed): Markup | false {
   const isSameNumber = custKey(card.account_no) === custKey(number)
   if (isSameNumber && !exists) return false
   if (isSameNumber)
-    return gold(html`${twin.name} has its customer number and another name ${act('twin', 'make it a second store')}`)
+    return gold(
+      html`${twin.name} has the same customer number, but another name ${act('twin', 'make it a second store')}`,
+    )
   if (exists)
     return gold(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
       ${act('twin', 'make it a second store')}`)
@@ -115,7 +117,7 @@ function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | fal
     ${
       gone.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-leavers${leavers && html` checked`}>
-        <span>${gold(`take ${counted(gone.length, 'person', 'people')} off whom the spiff tab does not list: ${gone.join(', ')}`)}</span></label>`
+        <span>${gold(`take off ${counted(gone.length, 'person', 'people')} the spiff tab does not list: ${gone.join(', ')}`)}</span></label>`
     }
     ${
       moved.length > 0 &&
@@ -126,12 +128,12 @@ function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | fal
 
 const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
   html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
-    <span>${gold(`take its prices, shelf and people, too, though it is of ${age.year}`)}</span></label>`
+    <span>${gold(`take its prices, shelf and people, too, though it is from ${age.year}`)}</span></label>`
 
 /** What the import takes from a card, and what the account loses by it. That depends on the other cards, too. */
 export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
-  if (newer) return quiet(`brings its calls alone: ${newerWords(newer, row)}`)
+  if (newer) return quiet(`imports only its calls: ${newerWords(newer, row)}`)
   if (row.done) return false
   return html`${row.isOld && wholeTick(row)}
     ${row.isWhole && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`}`
@@ -206,7 +208,7 @@ export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): strin
 /** Says which other workbook is newer. Its file may have the same name, in the folder of another year. */
 export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
   const other = `${source(newer) === source(row) ? 'another ' : ''}${source(newer)}`
-  return age.year ? `${other} is newer` : `nothing on it says its year, and ${other} is of ${newer.age.year}`
+  return age.year ? `${other} is newer` : `it doesn't say its year, and ${other} is from ${newer.age.year}`
 }
 
 /** Whether the card's boxes can be filled in. Where only its calls are imported, they would have no effect. */

@@ -70,7 +70,7 @@ async function readCards(files: File[]): Promise<void> {
   if (!isRead())
     return tell(
       'bulkSays',
-      'The accounts and the catalogue on file could not be read, so nothing can be matched to them now. Try again when you have signal.',
+      'The accounts and the catalogue could not be read, so nothing can be matched to them now. Try again when you have signal.',
     )
   empty()
   say(`Reading ${counted(files.length, 'file')}…`)

@@ -30,7 +30,7 @@ const giveLists = (): Markup => html`
 const older = () => reviewedCards().filter(row => offersMore(row, bulk.CARDS))
 
 const takeAll = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
-  <span>${older().length} cards are of earlier years · take their prices, shelves and people, too</span></label>`
+  <span>${older().length} cards are from earlier years · take their prices, shelves and people, too</span></label>`
 
 const managersNote = html`<p class="sub"><b>Check the managers afterwards.</b> The card labels both contacts just “Manager” and never says which is
   service and which is parts. The first goes into Service, the second into Parts — that is the usual order, not something the card records.</p>`

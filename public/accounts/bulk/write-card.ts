@@ -112,8 +112,8 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   const written: Written = { is: 'written', problems: [], notes: [] }
   const newer = newerOf(row, bulk.CARDS)
   if (newer || !row.isWhole) {
-    const why = newer ? newerWords(newer, row) : `it is of ${row.age.year}`
-    written.notes.push(`its calls alone, since ${why}`)
+    const why = newer ? newerWords(newer, row) : `it is from ${row.age.year}`
+    written.notes.push(`only its calls, because ${why}`)
     await bringCalls(row, account, written)
     return written
   }

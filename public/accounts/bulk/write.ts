@@ -35,7 +35,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   const { name, twin } = row
   const newer = newerOf(row, bulk.CARDS)
   if (newer && !row.exists)
-    return log('note', `${source(row)} — its calls come in once ${source(newer)} has made ${name} an account`)
+    return log('note', `${source(row)} — its calls are imported once ${source(newer)} has created the account ${name}`)
   const failed = (why: string) => {
     run.failed++
     run.isCutOff = why.includes(NO_SIGNAL)
@@ -76,7 +76,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
     run.isCutOff = problems.some(problem => problem.includes(NO_SIGNAL))
     return log(
       'gold',
-      html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${said && ` (what did land: ${said})`}`,
+      html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${said && ` (imported: ${said})`}`,
     )
   }
   row.done = 'imported'
@@ -130,7 +130,7 @@ export async function runImport(): Promise<void> {
   // What is on file is read again: the review may have been open for an hour.
   await loadList()
   if (!page.LIST_READ)
-    return tell('bulkMsg', 'Could not read what is on file, so nothing was imported. Try again when you have signal.')
+    return tell('bulkMsg', 'The accounts could not be read, so nothing was imported. Try again when you have signal.')
 
   $('bulkLog').hidden = bar.hidden = false
   assign(bar, { max: cards.length, value: 0 })

@@ -95,7 +95,7 @@ function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
   const login = prefix === 'f_' && loginWith(email)
   const stays =
     login &&
-    html`${login.email} goes on signing in and reading this store’s costs. A distributor admin deletes the login, under Home › Users.`
+    html`${login.email} can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`
   if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop, stays)
   else drop()
 }

@@ -189,7 +189,7 @@ async function create(): Promise<void> {
     if (answer.error && (before || !made)) return say(answer.error)
     showReset(answer.userId ?? made!.id, email)
     if (answer.error)
-      say('Created, but the answer with its password was lost. Press Set new password to hand one over.', 'ok')
+      say('Created, but its password was lost on the way. Press Set new password for another one.', 'ok')
     else sayPassword('Created. Password:', answer, password)
   })
   if (face === 'request') {

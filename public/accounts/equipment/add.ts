@@ -84,7 +84,7 @@ export async function addMachine(): Promise<void> {
   }
   const wrong = [placed, cost].find(box => !box.checkValidity())
   if (wrong) {
-    eqSay(wrong === cost ? 'The cost is a figure in dollars, not below 0.' : 'That is no date.')
+    eqSay(wrong === cost ? 'The cost has to be a dollar amount, 0 or more.' : 'That is not a date.')
     return wrong.focus()
   }
   if (placed.value > rnToday()) {

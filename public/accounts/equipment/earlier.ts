@@ -3,9 +3,9 @@ import { eqSay, readRegister } from './acts.ts'
 import { equipment, take, type Register } from './state.ts'
 
 const words = {
-  machines: 'The machine sent before was added after all.',
-  agreements: 'The agreement sent before was raised after all.',
-  receipts: 'The receipt sent before was raised after all.',
+  machines: 'Your earlier machine was added after all.',
+  agreements: 'Your earlier agreement was raised after all.',
+  receipts: 'Your earlier receipt was raised after all.',
 } satisfies Record<keyof Register, string>
 
 const sent = new Map<keyof Register, { account: string; id: string }>()

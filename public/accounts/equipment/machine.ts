@@ -97,7 +97,7 @@ const outcomeFor =
   ({ machines }: Register): void => {
     const went = isDone(machines.find(({ id }) => id === machine.id))
     eqSay(
-      `What was pressed for ${machine.part_no} ${went ? 'went through after all.' : 'did not go through. Press again.'}`,
+      `Your last change to ${machine.part_no} ${went ? 'went through after all.' : 'did not go through. Press again.'}`,
       went ? 'ok' : 'bad',
     )
   }

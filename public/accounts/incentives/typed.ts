@@ -72,7 +72,8 @@ async function setPay(group: Counted, value: string): Promise<void> {
 async function askAnew(): Promise<void> {
   const saved = isPast() ? '' : outdatedWords()
   const answers = { ok: 'Pay all as set today', cancel: 'Leave them', costs: true }
-  if (saved && (await rnConfirm(`Pay what is saved this way, too?\n\n${saved}`, answers))) await payAnew()
+  if (saved && (await rnConfirm(`Use the new setting for counts already saved, too?\n\n${saved}`, answers)))
+    await payAnew()
 }
 
 async function payAnew(): Promise<void> {

@@ -90,15 +90,15 @@ export function outdatedWords(): string {
   if (!old.length) return ''
   const [saved, today] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
   const [is, they, were] = old.length === 1 ? ['is', 'it', 'was'] : ['are', 'they', 'were']
-  const rates = saved === today ? '' : ` (${money(saved)}, where today’s rates come to ${money(today)})`
-  return `${counted(old.length, 'count')} ${is} paid as set when ${they} ${were} saved${rates}.`
+  const rates = saved === today ? '' : ` (${money(saved)}; today’s come to ${money(today)})`
+  return `${counted(old.length, 'count')} ${is} paid by the settings from when ${they} ${were} saved${rates}.`
 }
 
 function outdated(): Markup | '' {
   const words = outdatedWords()
   return (
     words &&
-    html`${words} Only what is typed anew is paid as set today.
+    html`${words} Only what you type now is paid as set today.
     ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="payAnew">Pay all as set today</button>`}`
   )
 }
@@ -126,7 +126,7 @@ function filedElse(): string {
 
 const turnedIn = (): string =>
   spiff.CLAIM_WEEK
-    ? `This week is turned in. What the bank pays stays in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
+    ? `This week is turned in. Bank payouts stay in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
     : ''
 
 /** What the week note says, a paragraph each. */

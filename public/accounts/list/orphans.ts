@@ -31,7 +31,7 @@ async function move(button: HTMLButtonElement): Promise<void> {
     return rnSay('The move did not go through', error.message)
   }
   await loadAll()
-  if (!data.length) await rnSay('The move did not go through', 'The account has been given a territory meanwhile.')
+  if (!data.length) await rnSay('The move did not go through', 'The account already has a territory.')
 }
 
 export function wireOrphans(): void {

@@ -196,7 +196,7 @@ export const peopleCard: RecordCard<Written[]> = {
     await changed('people').catch(() => {})
     const gone = was.filter(({ id }) => !now.some(person => person.id === id))
     const names = gone.flatMap(({ id }) => savedRow(id)?.name ?? []).join(', ')
-    return names ? { note: `Retired instead of removed, because payouts name them: ${names}.` } : {}
+    return names ? { note: `Retired instead of removed, because they have payouts: ${names}.` } : {}
   },
 }
 

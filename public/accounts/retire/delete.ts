@@ -89,7 +89,7 @@ function refuse({ id, name, archived_at }: Account, { committed, logins, needed 
       name,
       '',
       () => {},
-      html`Nothing else on file tells of that. See to it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.${areClearable(needed) && html`<br><br>${testData(id)}`}`,
+      html`That would be lost with the account. Settle it first, ${placesOf(needed)}${!archived_at && ', or retire the account instead: it leaves the route and keeps everything it has done'}.${areClearable(needed) && html`<br><br>${testData(id)}`}`,
       `has ${countsInWords(needed).join(', ')}.`,
       title,
     )
@@ -148,7 +148,7 @@ function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: 
     <p><b>If it is a DUPLICATE</b>, pick the account it duplicates and I will check every call against it. Nothing is deleted unless the copy is
       provably redundant.${
         also.length > 0 &&
-        html` What it has besides its calls isn't compared and goes, too, prices and payout accounts included: ${bold(also, ', ')}.`
+        html` Only calls are compared. Deleted along with them, prices and payout accounts included: ${bold(also, ', ')}.`
       }</p>
     <p>${testData(id)}</p>
     ${pickKept(account, '— pick the account to keep —')}

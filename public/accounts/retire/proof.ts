@@ -21,7 +21,7 @@ export function proofOf({ calls, kept, alone }: Compared, name: string, isRetire
     const instead = isRetired ? '' : ' Retire this account instead.'
     return {
       holds: false,
-      words: `There are no calls with parts on them here to compare, so nothing proves a duplicate.${instead}`,
+      words: `This account has no calls with parts to compare, so it can't be proven a duplicate.${instead}`,
     }
   }
   if (!alone.length) {

@@ -166,7 +166,7 @@ function notesOf(taken: Taken): (Markup | false)[] {
   const name = nameOnCard(card)
   return [
     ...goneNotes(taken),
-    unread.length > 0 && html`<b>${unreadWords(unread)}.</b> What this account says there stays.`,
+    unread.length > 0 && html`<b>${unreadWords(unread)}.</b> The account keeps what it has there.`,
     held.length > 0 &&
       html`<b>Kept ${counted(held.length, 'value')} already set on this account</b>
         (${held.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.
@@ -195,8 +195,8 @@ function notesOf(taken: Taken): (Markup | false)[] {
 export const callsAlone = ({ file, age, visits }: Pick<Taken, 'file' | 'age' | 'visits'>): Markup => html`
   <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
   ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}
-  <p>It is of ${age.year}, so prices, shelf and people stay as they are.
-    <button type="button" id="cardWhole" class="link">Take them from this workbook all the same</button>.</p>`
+  <p>It is from ${age.year}, so prices, shelf and people stay as they are.
+    <button type="button" id="cardWhole" class="link">Take them from this workbook anyway</button>.</p>`
 
 export const reportOf = (taken: Taken): Markup => html`
   <p>Read from <b>${taken.file}</b><span class="untilSaved"> — filled into the form below. <b>Nothing is saved until you press Save.</b></span></p>

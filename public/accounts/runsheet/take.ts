@@ -97,7 +97,7 @@ function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken
   return others.length
     ? {
         ok: false,
-        why: `a chain's workbook, with a tab for each of ${others.length + 1} stores: New account › Import runsheets brings each its own`,
+        why: `this workbook has a tab for each of ${others.length + 1} stores: import it under New account › Import runsheets`,
       }
     : parseVisits(wb, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
 }

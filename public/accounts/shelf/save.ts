@@ -195,7 +195,7 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
     // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
     const corrected = await table().update(shares).eq('id', id).eq('status', 'requested').select('id')
     if (corrected.data?.length === 0)
-      return 'the one before it was decided meanwhile. Press Save again to ask for this one'
+      return 'the earlier request has just been decided. Press Save again to ask for this one'
     if (!corrected.error) show(id)
     return refusal(corrected)
   }

@@ -185,7 +185,7 @@ function mayReplace(): Promise<boolean> {
 async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
   if (!hasText) {
-    if (picked()?.id) return [`Signatory saved. ${state} keeps its wording: it can be replaced, not emptied.`]
+    if (picked()?.id) return [`Signatory saved. ${state} keeps its wording: you can change it, but not leave it blank.`]
     return state && title
       ? [`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`]
       : ['Signatory saved.', 'ok']

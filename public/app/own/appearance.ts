@@ -47,7 +47,7 @@ function save(theme: Theme, line: string, message: string): boolean {
   try {
     rnSaveTheme(theme)
   } catch {
-    tell(line, 'This device would not keep the look.')
+    tell(line, 'This device could not save the look.')
     return false
   }
   renderSkin()

@@ -183,7 +183,7 @@ async function createLogin(): Promise<void> {
     if (isHalf) {
       const back = await askAdmin({ action: 'delete', userId: made.id })
       await refreshPeople()
-      if (back.error) answer.error = 'It was made without its further stores. Delete this login, then add it again.'
+      if (back.error) answer.error = 'The login was created without its other stores. Delete it, then add it again.'
     }
     if (answer.error && (!isLost || isHalf)) {
       tell('u_msg', answer.error)
@@ -195,8 +195,8 @@ async function createLogin(): Promise<void> {
     if (made) openUserDialog(made.id)
     else markClean('u_new')
     if (isLost) {
-      const next = 'Press Set new password to hand one over.'
-      return tell('u_msg', `Created, but the answer with its password was lost.${note} ${next}`, 'ok')
+      const next = 'Press Set new password for another one.'
+      return tell('u_msg', `Created, but its password was lost on the way.${note} ${next}`, 'ok')
     }
     const set = passwordSet(answer, password, ' — write it down now, it is not shown again.')
     const another = made && ' To hand over a different one, type it in New password and press Set new password.'

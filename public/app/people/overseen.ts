@@ -40,7 +40,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const id = (button.previousElementSibling as HTMLSelectElement).value
   const [group] = groups ?? []
   const store = group?.stores.find(one => one.id === id)
-  if (!group || !store) return said(groups ? 'That store has left the group meanwhile.' : UNREAD)
+  if (!group || !store) return said(groups ? 'That store is not in the group any more.' : UNREAD)
   const losing = group.logins.filter(({ home }) => home !== id)
   const loss = losing.length ? `${namesOf(losing)} will no longer see it.` : 'Nobody else sees it through the group.'
   if (!(await rnConfirm(`Take ${store.name} out of the group ${group.name}?\n\n${loss}`))) return null

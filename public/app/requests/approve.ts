@@ -5,7 +5,7 @@ import { askLater, loadRequests, queue } from './queue.ts'
 import type { Kind } from './words.ts'
 
 export const UNHEARD =
-  'No connection, so nobody can tell whether this went through. This list shows it when you are back in signal.'
+  'No connection, so this may or may not have gone through. You will see it here when you are back in signal.'
 
 type Asked = { status: string; requested_by: string; updated_at: string } | null
 

@@ -43,7 +43,7 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   if (!answer.status && isMine) return found
   // Somebody else may have decided meanwhile, or the request may have been withdrawn.
   if (!error) await loadRequests()
-  if (!error && !found) tell('reqMsg', 'This request was withdrawn meanwhile.')
+  if (!error && !found) tell('reqMsg', 'This request was withdrawn.')
   else if (answer.status) tell('reqMsg', refusal(answer) ?? '')
   else tell('reqMsg', error ? UNHEARD : 'No connection — nothing was changed.')
   if (!answer.status && error) askLater()
@@ -53,7 +53,7 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
 export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
   // An approval also sends the values that it replaces (`stands`), as the list has shown them.
   const { summary, since, stands } = (does === 'approve' && queue.waiting.find(row => row.id === id)) || {}
-  const asks = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has set it since.`
+  const asks = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
   if (since && !(await rnConfirm(asks))) return
   const change = changeFor(does)
   if (!change) return

@@ -118,10 +118,10 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
 /** What an approval that was taken back leaves as it is, because somebody has set another value since; null if there is nothing. */
 function whatStays(request: Request): string | null {
   if (!('kept' in request) || !request.kept) return null
-  if (request.kind !== 'spiff_change') return `the account keeps what was set since: ${request.kept}`
+  if (request.kind !== 'spiff_change') return `the account keeps what was set after that: ${request.kept}`
   return request.account_product_id
-    ? `the line keeps what was set since: ${request.kept}`
-    : 'its line has left the shelf since'
+    ? `the line keeps what was set after that: ${request.kept}`
+    : 'its line is not on the shelf any more'
 }
 
 /** What an approval has led to. */

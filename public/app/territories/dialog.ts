@@ -44,7 +44,7 @@ export async function editTerritory(id: string): Promise<void> {
   const isOffice = rnIsAdmin(page.ME?.role)
   $('editSub').textContent = isOffice
     ? 'Rename it, say who runs it, or take it off the books.'
-    : 'Say who runs it. What else it is, a distributor admin sets.'
+    : 'Say who runs it. A distributor admin sets the rest.'
   boxOf('editName').value = territory.name
   // An answer from the device's copy counts as unread: somebody may have changed the setting since, on another device.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
@@ -155,7 +155,7 @@ async function deleteTerritory(): Promise<void> {
   const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
   const own = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
   const stores = own
-    ? `It has no accounts but its own, ${own}, which goes along.`
+    ? `Deleted with it: ${own}. It has no other accounts.`
     : 'It has no accounts, so nothing is orphaned.'
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,

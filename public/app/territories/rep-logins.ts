@@ -38,7 +38,7 @@ export async function mayLeaveLogin(): Promise<boolean> {
   if (!$('nuResult').hidden) return isNoted()
   if (!isTyped('nuForm')) return true
   const who = typedIn('nuName') || typedIn('nuEmail') || 'a new rep'
-  const question = `Save without the new login?\n\nThe one for ${who} is typed, but “Create login” has not been pressed.`
+  const question = `Save without the new login?\n\nYou typed one for ${who}, but did not press “Create login”.`
   return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login', costs: true })
 }
 
@@ -62,15 +62,15 @@ async function createLogin(): Promise<void> {
   // Also after an error: the login may have been made, and only the answer been lost.
   await loadTerritories()
   if (answer.error && !before && isOn()) {
-    const next = 'Press Reset beside the name to hand one over.'
+    const next = 'Press Reset beside the name for another one.'
     markClean('nuForm')
-    tell('nuMsg', `Created, but the answer with its password was lost. ${next}`, 'ok')
+    tell('nuMsg', `Created, but its password was lost on the way. ${next}`, 'ok')
   }
 }
 
 const handedOver =
   'Their current one stops working immediately, and nothing is emailed — you hand the new one over. ' +
-  'A device that is signed in with it goes on working for up to an hour; deleting the login ends that at once.'
+  'A device that is signed in keeps working for up to an hour; deleting the login ends that at once.'
 const overridden =
   'The login service generated its own password instead of the one you typed. ' +
   'The one shown above is the one that works.'

@@ -129,10 +129,7 @@ export async function sayExpensesLeft(): Promise<void> {
     const next = barred.length
       ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
       : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
-    await rnSay(
-      `Expenses are left on the check-in of ${place}`,
-      `${listed(left)}: saved there, and not turned in. ${next}`,
-    )
+    await rnSay(`Expenses are left on the check-in of ${place}`, `${listed(left)}: saved, but not turned in. ${next}`)
   }
 }
 

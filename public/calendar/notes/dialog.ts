@@ -55,7 +55,7 @@ async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lo
   if (error || !answer.status) return lost
   if (data) return refusal(answer)
   standOn(null)
-  return 'Somebody has removed this note meanwhile. Save puts it back.'
+  return 'Somebody has removed this note. Press Save to put it back.'
 }
 
 const telling: Telling = (field, stands) =>

@@ -61,7 +61,7 @@ function catchUp(): void {
   isDone = false
   if (!$('form').contains(document.activeElement)) {
     if (ahead.some(key => key !== 'Enter'))
-      sayOfSave('What was typed after Enter found no box here: choose one and type it again.')
+      sayOfSave('What you typed after Enter was not entered: choose a box and type it again.')
     ahead = []
   }
   catchingUp = true

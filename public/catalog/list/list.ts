@@ -31,9 +31,9 @@ function fillListFilter(): void {
 
 function whyNone(): string {
   const waits = valueOf('listFilter') && page.PRICES !== 'read'
-  if (page.PRODUCTS.length) return waits ? 'What is on this list shows with the prices.' : 'No product matches.'
+  if (page.PRODUCTS.length) return waits ? 'This list shows once the prices are loaded.' : 'No product matches.'
   if (page.UNREAD !== null) return `The catalogue could not be read: ${page.UNREAD}`
-  return 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
+  return 'The catalogue is empty. Import the master price sheet, or add products one by one.'
 }
 
 /** Without a price list chosen, only the words above the list change. */

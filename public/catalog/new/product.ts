@@ -75,12 +75,12 @@ function warn(): void {
   const answers = short && answersTo(others, short)
   if (answers) {
     const exactly = takenBy([answers], short)
-      ? 'It is that product’s own number: typed exactly it goes on answering that product'
-      : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
+      ? 'That is its own part number, so it still finds that product'
+      : 'Products can share it: it finds the first of them by part number'
     lines.push(
       html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
         exactly
-      }, and with other leading zeros it answers nothing.`,
+      }. With other leading zeros it finds nothing.`,
     )
   }
   draw($('npWarn'), html`${lines.map(line => html`<p>${line}</p>`)}`)

@@ -19,7 +19,7 @@ interface Split {
 }
 
 const whyNot = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
-  if (docGone) return 'deleted by now'
+  if (docGone) return 'deleted'
   if (docNo !== undefined) return 'of another period'
   return isVoid ? 'void' : 'not signed and submitted yet'
 }

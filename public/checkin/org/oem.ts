@@ -50,7 +50,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
       ${blind === 1 ? 'is' : 'are'} not in it.</span>`
     }${
       shown.some(({ isHidden }) => isHidden) &&
-      html` <span class="gold">Where it is a dash it is not known here, and not in the total.</span>`
+      html` <span class="gold">A dash means that the value is not known here. It is not in the total.</span>`
     }</p>`
 }
 

@@ -71,15 +71,15 @@ async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   if (RN_SHEETS_ERROR || page.UNREAD.length || !page.SHEET) {
     return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
   }
-  if (page.SHEET.submitted_at) return say('Somebody turned this week in meanwhile. What you typed is saved on it.')
+  if (page.SHEET.submitted_at) return say('Somebody else has turned this week in. What you typed is saved on it.')
   const { start, end } = periodOf(week, page.TERR!.id)
   if (start !== seen!.start || end !== seen!.end) {
     await load(week)
     return say(
-      'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.',
+      'Somebody has turned in or reopened another week, so this sheet covers other days now. Check it, then turn it in again.',
     )
   }
-  if (isTyped()) return say('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
+  if (isTyped()) return say('What you just typed is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
   const { id: p_sheet } = page.SHEET
   const { error } = await writing(() => client.rpc('rn_sheet_turn_in', { p_sheet, p_total, p_cash }))
@@ -130,7 +130,7 @@ async function reopen(): Promise<void> {
     'saveMsg',
     page.SHEET.submitted_at === seen
       ? (error?.message ?? NOT_ALLOWED)
-      : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.',
+      : 'Somebody has turned this week in again. Check it before you reopen it.',
   )
 }
 

@@ -58,7 +58,7 @@ async function add(): Promise<void> {
   else
     tell(
       'roaMsg',
-      `Added ${money(amount)} for ${name} to the week ending ${usDate(data.week_ending)}: this one is not open.`,
+      `Added ${money(amount)} for ${name} to the week ending ${usDate(data.week_ending)}: the week on screen is closed.`,
       'ok',
     )
 }

@@ -15,7 +15,7 @@ async function mount(): Promise<void> {
   const { ORG, TERR, MYTERRS } = page
   // This login can't read the territory's documents, so its goals would seem missed, or never entered.
   if (!ORG && !MYTERRS.some(({ id }) => id === TERR!.id))
-    return note(html`<p>Territory ${TERR!.name} is another's, so its sales and quotas are not shown here.</p>`)
+    return note(html`<p>Territory ${TERR!.name} is not yours, so its sales and quotas are not shown here.</p>`)
   try {
     await (ORG ? loadOrg() : loadTerritory(rnParam('y')))
   } catch (error) {

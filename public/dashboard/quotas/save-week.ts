@@ -119,7 +119,7 @@ async function mayGo(): Promise<boolean> {
   await Promise.all(turns.values()).finally(() => rnLoading(false))
   return (
     !quotas.typed.size ||
-    rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved. They are kept nowhere else.', {
+    rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved, and will be lost.', {
       ok: 'Leave without saving',
       cancel: 'Stay',
       danger: true,

@@ -27,7 +27,7 @@ export const store: Guide = {
         html`<b>Revenue Report</b> shows what left your shelf between two visits of your rep, at your own prices.`,
         html`Choose <kbd>By visit</kbd> or <kbd>By month</kbd>.`,
         html`Choose what the table shows: <kbd>Revenue</kbd>, <kbd>Profit</kbd>, <kbd>Services</kbd>, <kbd>Labor</kbd>, <kbd>Purchases</kbd> or <kbd>Incentives</kbd>.`,
-        html`At the foot of the table, beside “CPROs”, type how many customer-pay repair orders you wrote in each period. Under it stands how many KX services that makes for every hundred of them.`,
+        html`At the foot of the table, beside “CPROs”, type how many customer-pay repair orders you wrote in each period. Under it you see how many KX services that is per 100 of them.`,
         html`Tap a product for its own figures.`,
       ],
       know: [

@@ -16,13 +16,13 @@ export const warehouseManager: Guide = {
       steps: [
         html`Open <b>Loads to pull</b> and tap a load. <kbd>Print</kbd> gives you its sheet to carry along the shelves.`,
         html`Type what you really pulled where it differs. <kbd>Save and stop</kbd> keeps your numbers until you come back; <kbd>Mark pulled</kbd> tells the rep that it is ready.`,
-        html`Something more goes along? Type the part and how many beside <b>Additions to Load</b> and press <kbd>Add to this load</kbd>. What was added, by you or because a special order came in, stands below the sheet until you press <kbd>Mark these pulled</kbd>.`,
+        html`Something more goes along? Type the part and how many beside <b>Additions to Load</b> and press <kbd>Add to this load</kbd>. What was added, by you or because a special order came in, is listed below the sheet until you press <kbd>Mark these pulled</kbd>.`,
         html`Somebody else goes over it and presses <kbd>Verify</kbd>. That puts it on the rep’s van.`,
       ],
       know: [
         'Nobody verifies their own pull. If you are alone in the warehouse, your distributor admin does, on the same tab.',
         'A load marked “discard asked” is one that its rep no longer wants: open it, press “Discard this load” and put back what was pulled.',
-        'What is on the van is off the building’s stock, and the load folds away under its date. Until then you can still correct what you pulled.',
+        'Once a load is on the van, it is off the building’s stock and folds away under its date. Until then you can still correct what you pulled.',
         'Where your distributor has reps check their loads in, a verified load is on the van when its rep has received it.',
       ],
     },
@@ -36,7 +36,7 @@ export const warehouseManager: Guide = {
         html`Not enough on the shelf? Press <kbd>Short pick</kbd>, enter what there is and press <kbd>Record it</kbd>. The invoice follows.`,
         html`Press <kbd>Mark pulled</kbd>. The delivery is now on the driver’s round, and <kbd>Print</kbd> gives you its sheet. Pressed by mistake? <kbd>Not pulled after all</kbd> takes it back.`,
       ],
-      know: ['Deliveries that ride on a rep’s load stand on that load’s sheet, each boxed for its store.'],
+      know: ['Deliveries that ride on a rep’s load are on that load’s sheet, each boxed for its store.'],
     },
     {
       id: 'whstock',
@@ -46,11 +46,11 @@ export const warehouseManager: Guide = {
       steps: [
         html`Press <kbd>Open the warehouse's stock</kbd>. “Count inventory” there is for the shelves: type what you find, leave blank what you didn’t count, and post it.`,
         html`An order from the supplier has come? On the same page press “Receive it” beside the order, correct what came up short, and post it. Special orders that came with it go onto their rep’s load by themselves.`,
-        html`Press <kbd>Build a stock order</kbd> for what to buy: the loads and deliveries of the coming weeks and the special orders, less what the building holds and nobody waits for. “Place the order” puts it among those waiting to arrive.`,
+        html`Press <kbd>Build a stock order</kbd> for what to buy: the loads and deliveries of the coming weeks and the special orders, less what the building has to spare. “Place the order” puts it among those waiting to arrive.`,
       ],
       know: [
         'Count the building before its first load, or its stock goes below zero.',
-        'Loads come off the building’s stock by themselves once they are on a van, and what drivers deliver once its store has signed for it.',
+        'Loads come off the building’s stock by themselves once they are on a van. Deliveries come off once the store has signed.',
       ],
     },
   ],

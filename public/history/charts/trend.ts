@@ -35,7 +35,7 @@ export function trendCard(report: Report): Markup {
   const isPart = !isGuide && report.isUnread && page.LIVE.isRead
   const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${
     isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."
-  }${isPart && ' Of stores outside your reach only the runsheets are in it, so the year is not whole.'}`
+  }${isPart && " For stores that your login can't open, only the runsheets count, so the year is not complete."}`
   const pick = (mode: string, words: string) =>
     html`<button type="button" value="${mode}" aria-pressed="${String(isBars() === (mode === 'bars'))}">${words}</button>`
   const control = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>

@@ -59,7 +59,7 @@ function tiles(report: Report): Markup {
   const span = spanWords(upto)
   // Hides a figure that unread documents would add to: a 0 would be wrong, and so would a part of the year that passes for all of it.
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
-  const unread = page.LIVE.isRead ? 'outside your reach' : `not read: ${page.LIVE.error}`
+  const unread = page.LIVE.isRead ? 'not open to your login' : `not read: ${page.LIVE.error}`
   const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
   const invoiced = (key: string, figure: number, line: string) =>
     isHidden(figure) ? tile(key, '—', unread) : tile(key, usd(figure), `${line}${alone}`)

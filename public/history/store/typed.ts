@@ -70,7 +70,7 @@ async function mayGo(): Promise<boolean> {
   await last
   return (
     !unsaved.size ||
-    rnConfirm('Leave without saving what you typed?\n\nSome figures could not be saved. They are kept nowhere else.', {
+    rnConfirm('Leave without saving what you typed?\n\nSome figures could not be saved, and will be lost.', {
       ok: 'Leave without saving',
       cancel: 'Stay',
       danger: true,

@@ -74,7 +74,7 @@ function showPreview(): void {
   boxOf('apply').disabled = false
   tell('applyMsg', '')
   if (!parsed.lists.size) showImpossible('Tick at least one price list tab.', 'busy')
-  else if (unsaid(parsed).length) showImpossible('Say first which parts the numbers above are.', 'busy')
+  else if (unsaid(parsed).length) showImpossible('First say which parts the numbers above are.', 'busy')
 }
 
 /** Shows why nothing can be imported, in place of the preview. */

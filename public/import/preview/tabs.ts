@@ -20,7 +20,7 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   if (kind === 'off') return 'not imported'
   if (kind === 'history') return 'an earlier year — kept as history, never loaded'
   if (kind === 'skipped') return 'no part-number column — nothing to read'
-  if (kind === 'overview') return 'the overview of an export — its parts are read from the tabs of their lists'
+  if (kind === 'overview') return 'an overview — its parts are read from the price list tabs'
   if (kind === 'oem') return oemSentence(n)
   const fate = onFile
     ? 'updates the list on file'
@@ -46,10 +46,10 @@ function lineOf(tab: Tab, i: number): Markup {
  */
 function askUntag(parts: string[]): Markup {
   const [are, them] = parts.length === 1 ? ['is', 'it'] : ['are', 'them']
-  return html`<p class="gold"><b>${counted(parts.length, 'part')} that ${are} the manufacturer's on file ${are} not on ${OEM_TAB}</b>:
+  return html`<p class="gold"><b>${counted(parts.length, 'part')} that the manufacturer bills ${are} not on ${OEM_TAB}</b>:
     ${parts.join(', ')}</p>
     <label class="tick"><input type="checkbox" id="untag"${page.UNTAGS && html` checked`}><span>Bill the stores for ${them} from now on,
-      also on slips that are still open. Unticked, ${them === 'it' ? 'it stays' : 'they stay'} the manufacturer's.</span></label>`
+      also on slips that are still open. Unticked, the manufacturer still bills ${them}.</span></label>`
 }
 
 function showTabs(): void {

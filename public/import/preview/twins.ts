@@ -21,7 +21,7 @@ function lineOf([written, twins]: [string, Spelled[]], i: number): Markup {
   return html`<li><b>${written}</b>
     <select id="twin${i}" data-twin="${written}" aria-label="What ${written} is" autocomplete="off"><option value="">— say which —</option>${twins.map(
       ({ part_no, description }) => option(part_no, `is ${[part_no, description].filter(Boolean).join(' — ')}`),
-    )}${option(written, 'is a part of its own')}</select></li>`
+    )}${option(written, 'is a new part')}</select></li>`
 }
 
 export function askTwins(parsed: Parsed): Markup | false {
@@ -29,8 +29,8 @@ export function askTwins(parsed: Parsed): Markup | false {
   if (!twins.length) return false
   const [are, they] = twins.length === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<div class="twins">
-    <p class="gold"><b>${counted(twins.length, 'part number')} ${are} new, and on file with other zeros</b>: a spreadsheet drops those that stand in front.
+    <p class="gold"><b>${counted(twins.length, 'part number')} ${are} new, but on file with other zeros</b>: a spreadsheet drops the leading ones.
       Say which ${they}.</p>
-    ${twins.length > 1 && html`<button type="button" id="allOnFile" class="btn sm">All are those on file</button>`}
+    ${twins.length > 1 && html`<button type="button" id="allOnFile" class="btn sm">All are on file</button>`}
     <ul>${twins.map(lineOf)}</ul></div>`
 }

@@ -37,7 +37,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
   return [
     unread.length && html`<b>${unreadWords(unread)}</b> — what is on file there stays as it is`,
     ended.length &&
-      html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because nothing stands in the price column: ${ended.join(', ')}`,
+      html`<b>${counted(ended.length, 'price ends', 'prices end')}</b>, because the price column is blank: ${ended.join(', ')}`,
     unpaid.length &&
       html`<b>${counted(unpaid.length, 'part loses', 'parts lose')} an incentive</b>, because its cell is blank: ${unpaid.join(', ')}`,
     ...[...prices].flatMap(([list, { read, others }]) =>
@@ -46,8 +46,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
           ${listed(others.map(other => `“${other}”`))} could be meant${read === null ? ': call it “Price”' : ', too'}`
         : [],
     ),
-    renamed.size &&
-      html`<b>Further tables have headings that nobody knows</b>, and what stands there is left out: ${[...renamed].join('; ')}`,
+    renamed.size && html`<b>Some tables have unknown headings</b>, and are left out: ${[...renamed].join('; ')}`,
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,
     history.length && html`Left alone as history, not loaded: ${history.join(', ')} — a tab named for an earlier year`,
     ...matrix.map(

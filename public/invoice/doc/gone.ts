@@ -12,6 +12,6 @@ export async function sayGone({ id, account_id }: Doc, done: 'signed' | 'submitt
     ? 'The document can no longer be read: it was deleted, or its store has moved.'
     : names
       ? `Its store has moved to another territory. ${whoMay(names)} can have it ${done}.`
-      : 'The document was deleted meanwhile.'
+      : 'The document was deleted.'
   await rnSay(`Not ${done}`, `${why}${done === 'signed' ? ' Nothing of this signature was kept.' : ''}`)
 }

@@ -72,10 +72,7 @@ async function openSign(): Promise<void> {
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
   drawPayment(paper, covered())
-  const way =
-    doc.visit_id && !doc.again
-      ? " Once the store's price list has it, saving the visit again puts it on the invoice."
-      : ''
+  const way = doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
   if (!paper.store?.internal_kind && !(await mayGoFree(covered(), way))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }

@@ -71,7 +71,7 @@ async function apply(): Promise<void> {
       'applyMsg',
       `Stopped ${stopped}. Nothing already saved is undone; open this page again to see where it stands.`,
     )
-  else if ('why' in after) tell('applyMsg', `Everything was sent, and could not be read back. ${after.why}`)
+  else if ('why' in after) tell('applyMsg', `Everything was sent, but could not be checked. ${after.why}`)
   else sayDone(adds, written)
 }
 

@@ -47,7 +47,7 @@ const choices = {
 
 const notAllowed = 'this login may not change this notice'
 const unheard =
-  'No connection, so nobody can tell whether this was written. Save again when you are back in signal: nothing is written twice.'
+  'No connection, so this may or may not be saved. Save again when you are back in signal: nothing is written twice.'
 
 const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
   terrs
@@ -147,7 +147,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     const rest = notice ? undefined : { distributor_id: options.distributorId }
     const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])
     if (!answer.status) return unheard
-    if (answer.error?.code === 'deleted') return 'Somebody has taken this notice off the calendars meanwhile.'
+    if (answer.error?.code === 'deleted') return 'Somebody has taken this notice off the calendars.'
     return answer.error && (answer.error.message === NOT_ALLOWED ? notAllowed : answer.error.message)
   }
 

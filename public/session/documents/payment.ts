@@ -151,9 +151,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     if (!dialog.isOpen()) return
     record.disabled = false
     if (error)
-      return say(
-        'Whether the earlier payment was recorded is not known yet. Recording it again does not take the money twice.',
-      )
+      return say('The earlier payment may or may not be recorded. If you record it again, it still counts only once.')
     if (!payment) return
     landed(payment)
     const paper = window.rnPaperHtml

@@ -69,8 +69,7 @@ function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): 
   return Math.max(0, (back ?? 0) + more) || null
 }
 
-const notKnown =
-  'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
+const notKnown = 'The short pick may not be recorded in full: check the document before anybody signs it.'
 
 /** Answers null when nothing was recorded. `isPulled`: whether the goods are already in the box, as far as the screen knows. */
 export async function rnShortPick(

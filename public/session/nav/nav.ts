@@ -35,7 +35,7 @@ const reasons = {
   above: 'You are signed in above every territory, so there is no default that would be true.',
   loose:
     'Your login is not attached to a territory yet, so there is no default that would be true. If none of these is yours, ask your distributor admin to set your territory.',
-  lost: 'The territory that this address names does not exist.',
+  lost: 'The territory in this link does not exist.',
 }
 export type Reason = keyof typeof reasons
 

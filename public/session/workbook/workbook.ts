@@ -18,7 +18,7 @@ export function rnNotASheet(file: { name?: string } | null | undefined, okExt = 
   if (/\.numbers$/i.test(name))
     return `${name} is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.`
   if (/\.csv$/i.test(name))
-    return `${name} is a CSV, not the Excel workbook. Pick the original workbook. Opened in Excel, a CSV loses the zeros that its numbers begin with: there, bring it in with Data › From Text/CSV, every column as text, and save that as .xlsx.`
+    return `${name} is a CSV, not the Excel workbook. Pick the original workbook. No original? In Excel, open the CSV with Data › From Text/CSV, every column as text, and save it as .xlsx. Otherwise numbers lose the zeros they begin with.`
   return `${name} is not an Excel workbook (.xlsx). Pick the Excel file.`
 }
 
@@ -71,7 +71,7 @@ function readArchive(
   return whole(() => parse_zip(archive, settings), settings)
 }
 
-export const UNANSWERED = 'a formula without its answer'
+export const UNANSWERED = 'a formula without its result'
 
 /** A cell with its formula, and behind that no answer or an empty one. */
 const unanswered =

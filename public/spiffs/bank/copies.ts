@@ -94,7 +94,7 @@ export function copiedNote(): Markup | false {
   const earlier = (before.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&
-    html`${copiesHtml(page.COPIES)}<p class="gold">If the bank has had such a list, paste only what it has not had.</p>${
+    html`${copiesHtml(page.COPIES)}<p class="gold">If the bank already has such a list, paste only what it doesn’t have yet.</p>${
       earlier.length > 0 && html`<p class="gold">Before you copied it here:</p>${earlier.map(copiesHtml)}`
     }`
   )

@@ -52,13 +52,13 @@ async function mayCopy(): Promise<boolean> {
   const isSame = await acting('payouts', isCurrent)
   if (isSame) return true
   if (isSame === null) {
-    await rnSay('Nothing was copied', 'The payouts could not be read again, and may have changed since.')
+    await rnSay('Nothing was copied', 'The payouts could not be checked, and may have changed.')
     return false
   }
   await load(page.WEEK)
   await rnSay(
     'Nothing was copied',
-    'The payouts have changed since they were read, or somebody has copied them. Look at them as they are now, and copy again.',
+    'Somebody has changed or copied the payouts since you opened them. Check them, then copy again.',
   )
   return false
 }
@@ -72,7 +72,7 @@ async function readRows(button: HTMLElement): Promise<Copied | null> {
   const why = button.dataset.copy === 'payTable' && (await noteCopy())
   if (!why) return read
   await load(page.WEEK)
-  await rnSay('Nothing was copied', `What is copied could not be noted: ${why}`)
+  await rnSay('Nothing was copied', `Could not record what you copy: ${why}`)
   return null
 }
 

@@ -37,7 +37,7 @@ export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines
  * here from another turned-in week may have been paid with that one's list.
  */
 function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
-  if (!list_week) return isTurnedIn ? 'counted since it was turned in' : ''
+  if (!list_week) return isTurnedIn ? 'counted after it was turned in' : ''
   const isMoved = rnSnapWeekEnd(list_week) !== rnSnapWeekEnd(week_ending!)
   return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }

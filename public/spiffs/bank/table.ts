@@ -41,9 +41,9 @@ export function filedNote(lines: Payout[], week: string): Markup | false {
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]
   return (
     days.length > 0 &&
-    html`<p class="gold">Filed under another week ending, and perhaps paid with it: ${days
+    html`<p class="gold">Filed under another week, and maybe already paid with it: ${days
       .map(([day, own]) => `${money(paidIn(own))} of ${usDate(day)}`)
-      .join(', ')}. See what the bank has had before you copy.</p>`
+      .join(', ')}. Check what the bank already has before you copy.</p>`
   )
 }
 

@@ -40,7 +40,7 @@ function turnedInWords(week: string): string {
     isTurnedIn(page.WEEK, id) &&
       `The week ending ${usDate(page.WEEK)} is turned in, so cash that it has claimed is not claimed again.`,
     isTurnedIn(week, id) &&
-      `The week ending ${usDate(week)} is turned in, so cash that nobody has claimed yet goes with the next one.`,
+      `The week ending ${usDate(week)} is turned in, so cash not claimed yet is claimed with the next one.`,
   ]
     .filter(Boolean)
     .map(words => `\n\n${words}`)
@@ -114,7 +114,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   else load.later(page.WEEK)
   goOn()
   if (error) {
-    const may = status ? '' : ' — it may have moved all the same. Press Move again: nothing moves twice.'
+    const may = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
     return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
   }
   sayMoved(moved)

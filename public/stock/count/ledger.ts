@@ -73,5 +73,5 @@ export async function lookForEarlier(mode: CountMode): Promise<{ words: string }
     : { data: null, error: null }
   if (error) return { why: error.message }
   if (data) unheard.heard(actOf(mode))
-  return { words: data ? `The one before went through after all: ${data.notes}.` : '' }
+  return { words: data ? `Your earlier try went through after all: ${data.notes}.` : '' }
 }

@@ -33,7 +33,7 @@ function objection(load: Load): string | null {
   // Text that is no number would count as 0.
   const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
   if (odd)
-    return `What is typed for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} is no quantity — correct it first.`
+    return `Type a number for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} first.`
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
   return ticked === n
@@ -77,7 +77,7 @@ function showChanges(changes: LoadLine[]): void {
     'loadMsg',
     [
       added.length && `The warehouse added ${counted(added.length, 'line')} — tick them too.`,
-      parts && `Changed meanwhile: ${parts} — look again, and tick what is on the van.`,
+      parts && `Changed: ${parts} — look again, and tick what is on the van.`,
     ]
       .filter(Boolean)
       .join(' '),
@@ -106,7 +106,7 @@ async function backToHand(load: Load, received: Received | null): Promise<void> 
   void changed('waiting')
   if (received) await showHand(received.hand)
   if (isHere) show('hand')
-  tell('stockMsg', received ? outcome(received) : 'This load is not there any more.')
+  tell('stockMsg', received ? outcome(received) : 'This load no longer exists.')
 }
 
 async function receive(load: Load): Promise<boolean> {

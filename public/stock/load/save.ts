@@ -50,10 +50,10 @@ async function lookAtTicket(load: Load): Promise<string | null> {
   // No reason to stop: the writes that follow will tell, too, and they are tried again sooner than reads.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
-  if (isIn) return 'this load is not there any more'
+  if (isIn) return 'this load no longer exists'
   Object.assign(load, { isSaved: false, isFilled: false, had: new Set() })
   for (const line of all) line.stored = null
-  return 'this ticket was discarded meanwhile — save again to ask for it anew'
+  return 'this ticket was discarded — save again to make a new one'
 }
 
 const storedOf = (line: LoadLine, sort: number): Stored => ({
@@ -235,7 +235,7 @@ async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
 
 /** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read. */
 async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
-  if (!isRead) return 'What is on this ticket could not be read. It stands under Loads waiting.'
+  if (!isRead) return 'What is on this ticket could not be read. You find it under Loads waiting.'
   // oxlint-disable-next-line fieldhand/one-way -- an empty ticket that the same press has made
   await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
   load.isSaved = false

@@ -46,7 +46,7 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
   return html`Received ${counted(lines, 'line')}, ${tidy(units)} units.${rides}${stays && html` <span class="gold">Not loaded: ${stays}.</span>`}${
     otherwise &&
     html`
-    <span class="gold">It had been received before, and what was changed since did not go along.</span>`
+    <span class="gold">It was already received earlier. What you changed after that was not saved.</span>`
   }`
 }
 

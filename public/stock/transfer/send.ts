@@ -81,7 +81,7 @@ async function send(van: string): Promise<void> {
   void loadOpenXfers()
   const isOther = !isAsTyped(said, van)
   showXfer(said)
-  if (isOther) tell('xferMsg', 'This had been sent before, as it stands here. What you changed since did not go along.')
+  if (isOther) tell('xferMsg', 'This was already sent, as you see it here. What you changed after that was not saved.')
 }
 
 async function postTransfer(): Promise<void> {

@@ -88,7 +88,7 @@ const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_a
 function mayDiscard(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
-    `${act} at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and is thrown away${when}. To keep it, open its visit and save it first.`,
+    `${act} at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, open that visit and save it first.`,
     { ok: act, cancel: 'Back', danger: true },
   )
 }
@@ -120,7 +120,8 @@ export async function choose(account: Account, { fromHistory, fresh, visit, resu
   rnBarFinish()
   const on = isNew ? 'the new visit' : its ? `the visit of ${its.visit.visit_date}` : null
   const typed =
-    on && `What you typed here on ${typedOn(draft!)} was never saved. It is on ${on}, until you type on another one.`
+    on &&
+    `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${on}. If you type on another visit, it is lost.`
   const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null

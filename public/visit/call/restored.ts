@@ -13,7 +13,7 @@ export function sayUnseen({ id }: Account): void {
   if (open)
     tell(
       'sheetMsg',
-      `No signal — the visit started ${mdOf(open.visit_date)} is not on this device yet. This is a new one beside it.`,
+      `No signal — the visit started ${mdOf(open.visit_date)} is not on this device yet. This is a new, separate visit.`,
       'busy',
     )
 }

@@ -195,7 +195,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.offline)
     tell('heldMsg', `${answer.busy ? 'The database is busy' : 'Still no signal'} — it is safe where it is.`)
   else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
-  else if (rnIsOthers(job)) tell('heldMsg', 'Saved here by another login, and this one may not send it.')
+  else if (rnIsOthers(job)) tell('heldMsg', 'Saved here under another login, and yours may not send it.')
   else tell('heldMsg', `Refused: ${rnWhyRefused(answer)}`)
   return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
 }
@@ -203,7 +203,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
 /** Says whether a call's held documents may be on the server already, for the question before they are discarded. */
 export const neverSent = (visit: string): string =>
   rnUnheardPaper.has(visit)
-    ? 'They were sent and no answer came, so they may be on file all the same: then they are to be voided there.'
+    ? 'They were sent, but no answer came, so they may exist anyway. If so, void them on the Invoices tab.'
     : 'They were never sent, so this cannot be undone.'
 
 /** Names the signatures and the money that go with held documents: nobody could bring them back. */

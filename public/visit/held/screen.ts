@@ -146,7 +146,7 @@ export async function openHeldDocs(words = ''): Promise<void> {
 const gone = () =>
   isDiscarded
     ? thrownAway
-    : 'These documents have left this device from another tab. On the Invoices tab a signature is cleared and a document voided.'
+    : 'These documents were sent from another tab. To clear a signature or void a document, go to the Invoices tab.'
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 async function clear(i: number): Promise<void> {
@@ -185,7 +185,7 @@ async function submit(i: number): Promise<void> {
 /** Prints one document, for a customer who signs on paper. */
 function print(i: number): void {
   if (HELD_DIST?.isUnread)
-    return tell('heldDocMsg', 'Your letterhead is not on this device, so this would not say whom it is from.')
+    return tell('heldDocMsg', 'Your letterhead is not on this device, so this would not say who it is from.')
   draw($('heldPrintHost'), html`<div class="rnPdf">${heldPaperOf(heldDoc(i)!, HELD_DIST ?? {})}</div>`)
   document.body.classList.add('rnPrintSheet')
   afterPrint(() => document.body.classList.remove('rnPrintSheet'))

@@ -19,7 +19,7 @@ import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
 
 const LATER =
-  "The store's price list needs signal: what has its price there gets it once the invoice is sent, and the store can sign then."
+  "Prices on the store's price list need signal. They are added once the invoice is sent, and the store can sign then."
 
 let HS_DOC = -1
 let box: SignBox

@@ -41,7 +41,8 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   }
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
-    fixed.length > 0 && `The ${linesOf(fixed.map(kindOfLine))} lines are on paper that is fixed, and stay as they are.`
+    fixed.length > 0 &&
+    `The ${linesOf(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
   // Special orders that are still to be requested are no part of the delivery.
   const going = orders === rest ? rest.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
   if (!going.length && !own.length) return

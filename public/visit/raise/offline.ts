@@ -95,7 +95,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
     throw refuse(
       ordered.every(isToAsk)
         ? 'Only special orders are on this call, and requesting them needs signal. They are saved here.'
-        : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} That needs signal. They are saved here.`,
+        : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} Getting them needs signal. They are saved here.`,
     )
   }
   // Lost sales change the order, so the count is saved again. Another tab may have changed it meanwhile: so the van is checked again after each save.

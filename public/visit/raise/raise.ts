@@ -119,7 +119,7 @@ async function raiseFinished(visit: Visit, raise: Raise) {
     throw refuse(`Could not raise: ${answer.busy ? 'the database is busy. Try again in a moment.' : 'no signal.'}`)
   if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
   if (answer.merged)
-    throw refuse('This call changed while this was open, so no paper was raised. Reopen the call and try again.')
+    throw refuse('This call has changed since you opened it, so no document was made. Reopen the call and try again.')
   return answer.raised!
 }
 
@@ -195,7 +195,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (!billable.length) {
     const { note: fixed, failed } = wordsOf(raised.followed)
     const why = before.length
-      ? 'Everything else is on paper already'
+      ? 'Everything else is already on a document'
       : 'Only special orders were on this call, so there is no invoice to raise'
     return { said: `${why}.${note}${fixed}`, isGood: !failed }
   }

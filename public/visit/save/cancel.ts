@@ -79,7 +79,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   if (kept.length) {
     await readAgain(place)
     return say(
-      `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` What could be is gone: ${gone.join(', ')}.` : ''}`,
+      `Not discarded — this paper could not be cleared: ${kept.join('; ')}.${gone.length ? ` Already done: ${gone.join(', ')}.` : ''}`,
     )
   }
   const onlyHere = isOnlyHere(id, place.fromSheet)
@@ -144,7 +144,7 @@ function askedFor(asked: VisitPaper['asked']): string {
       .map(({ part_no, qty }) => `${tidy(Number(qty))} × ${part_no}`)
       .join(', ')
   const [waiting, approved] = [partsOf('requested'), partsOf('approved')]
-  const goes = waiting && ` Its special order request goes, too: ${waiting}.`
+  const goes = waiting && ` Its special order request is deleted, too: ${waiting}.`
   return goes + (approved && ` The special order is approved, and still comes for this store: ${approved}.`)
 }
 
@@ -191,7 +191,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
       .join(', ')
     return askChoice(
       owed ? 'This call still has an order' : 'Nothing is outstanding on this call',
-      html`${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and no paper has <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
+      html`${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and nothing bills <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
       file either way; marking the visit complete just takes it out of In progress.`,
       [
         ...(owed && fromSheet ? [stay] : []),

@@ -86,7 +86,7 @@ export function availLine(line: Line): Markup {
   if (isSpecial(line))
     return (
       arrival ??
-      html`<span class="gold">special order — ${page.REQS_ERROR ? 'nobody can tell now whether it has come' : 'not on the van'}</span>`
+      html`<span class="gold">special order — ${page.REQS_ERROR ? 'could not check whether it has arrived' : 'not on the van'}</span>`
     )
   if (!page.AVAIL.size) return html`${arrival}`
   const onHand = onVan(line.part_no)

@@ -18,7 +18,7 @@ function standOf({ status, signed, pulled_at, rides_on }: Drop): string {
   if (!pulled_at) return 'Waiting to be pulled — the warehouse stages it before it goes out.'
   if (signed)
     return 'Signed. Complete delivery records the handover — a PO can still go on before you do. Signed by mistake? The territory’s rep or your distributor admin clears the signature.'
-  return `${rides_on ? 'It goes out on the rep’s van, with his load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
+  return `${rides_on ? 'It goes out with the rep’s load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
 }
 
 function facts(drop: Drop): Markup {

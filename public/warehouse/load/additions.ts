@@ -52,7 +52,7 @@ function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = q
   ADDING.delete(load)
   // Emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
-  if (onFile !== qty) tell('extraMsg', `${part_no} had been added before: ${tidy(onFile)} of it.`)
+  if (onFile !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(onFile)} of it.`)
   else
     tell(
       'extraMsg',

@@ -119,7 +119,7 @@ export async function readRiders(load: string): Promise<void> {
   renderLoadRiders()
 }
 
-const CHANGED = 'the rest changed under you. Look at them, and mark them pulled again.'
+const CHANGED = 'the others have changed. Check them, and mark them pulled again.'
 const figuresOf = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
 
 /** Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. */

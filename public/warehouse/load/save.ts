@@ -15,7 +15,7 @@ async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
   const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
   if (quiet || !off.length || !(await savePulled(true))) return false
-  say(`${listed(off)} ${off.length > 1 ? 'are' : 'is'} gone now: taken off this load. The rest is saved.`)
+  say(`${listed(off)} ${off.length > 1 ? 'are' : 'is'} not on this load any more. The rest is saved.`)
   return true
 }
 

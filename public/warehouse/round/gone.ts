@@ -20,8 +20,6 @@ export async function readGone(): Promise<Gone[] | null> {
 export async function whyGone(id: string): Promise<string | null> {
   const gone = (await readGone())?.find(one => one.id === id)
   if (!gone) return null
-  const why = gone.is_carried
-    ? 'The rep has taken this delivery over and brings it himself.'
-    : 'This delivery was voided.'
+  const why = gone.is_carried ? 'The rep has taken this delivery over.' : 'This delivery was voided.'
   return `${why}${gone.is_pulled ? ' Its boxes go back to the warehouse.' : ''}`
 }

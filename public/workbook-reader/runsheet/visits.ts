@@ -178,7 +178,7 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
     tabs: [
       ...one.tabs,
       ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
-      ...(days.length ? [`left out what the tab “${name}” has otherwise: ${firstOf(days, 6)}`] : []),
+      ...(days.length ? [`left out other figures on the tab “${name}” for ${firstOf(days, 6)}`] : []),
     ],
     fixed: both.flatMap(read => (read.ok ? read.fixed : [])),
     odd,

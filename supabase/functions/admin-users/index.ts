@@ -28,7 +28,7 @@ const refusals = {
   approval_required: [403, "This account needs the distributor's approval for a login."],
   not_signed_in: [401, 'Your session has ended. Sign in again.'],
   role_not_allowed: [403, 'Your login may not issue this role.'],
-  out_of_reach: [403, 'That territory or store is outside your reach.'],
+  out_of_reach: [403, "Your login can't open that territory or store."],
   not_yours: [403, 'That login has been deleted, or yours may not manage it.'],
   own_login: [403, 'You cannot delete your own login.'],
   email_taken: [409, 'That email already has a login.'],
@@ -124,7 +124,7 @@ async function approve(caller: Caller, { request: asked, seen }: Body): Promise<
   const request = await ask<{ email: string; role: string; status: string } | null>(
     requests().select('email, role, status').eq('id', readId(asked)).maybeSingle(),
   )
-  if (!request) return { refused: 'This request was withdrawn meanwhile.' }
+  if (!request) return { refused: 'This request was withdrawn.' }
   if (request.status !== 'requested') return { refused: 'This request has already been decided.' }
   if (!caller.roles.some(({ role }) => role === request.role)) return 'role_not_allowed'
   const email = readEmail(request.email)

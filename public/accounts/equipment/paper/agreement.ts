@@ -152,13 +152,13 @@ async function raiseAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   const wrong = rows().find(row => !boxIn(row, 'cost').checkValidity())
   if (wrong) {
-    say('The cost is a figure in dollars, not below 0.')
+    say('The cost has to be a dollar amount, 0 or more.')
     return boxIn(wrong, 'cost').focus()
   }
   const p_joining = joining()
   const unnamed = rows().find(isUnnamed)
   if (unnamed) {
-    say('A machine needs its part number. × takes it off the agreement.')
+    say("Type the machine's part number, or press × to take it off.")
     return boxIn(unnamed, 'part').focus()
   }
   if (!typed().length && !p_joining.length) {

@@ -30,7 +30,7 @@ function doneWords({ lines, people, waiting }: Filled, { parts }: Plan): Markup 
     } — ${
       spiff.PEOPLE.parts.length
         ? 'press Split evenly and move the shares if they are not even'
-        : 'nobody gets it before this account has parts people: add them on the People card above'
+        : 'nobody gets it until this account has parts people: add them on the People card above'
     }.`
   }`
 }

@@ -50,7 +50,7 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']
   const answer = await askChoice(
     'Take the old grid’s lines off this week?',
-    html`<p>${counted(old.length, 'line')} (${total(old)}) ${is} left from columns that this grid no longer has, for people who are counted on it now. Keep ${them}, and they are paid for both.</p>`,
+    html`<p>${counted(old.length, 'line')} (${total(old)}) ${is} left from columns that this grid no longer has, for people who have new counts on it. If you keep ${them}, both are paid.</p>`,
     [
       { answer: 'off', words: 'Take them off', cls: 'danger' },
       { answer: 'keep', words: 'Keep them' },
@@ -131,11 +131,11 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   else forget()
   await redraw('card')
   return [
-    lefts.some(left => left > 0) ? ' Only what is missing there is still counted here.' : '',
-    lefts.some(left => left < 0) ? ' Less was typed here: correct it in that week.' : '',
+    lefts.some(left => left > 0) ? ' This week pays only the rest.' : '',
+    lefts.some(left => left < 0) ? ' You typed less here than was paid there: correct it in that week.' : '',
     // A count that was moved to another week, and saved again there, has a new id. It can't be told from one that was deleted.
     corrected.some(key => !spiff.BASE.has(key))
-      ? ' Some of what was corrected here is gone from this week: see whether another one pays it.'
+      ? ' Some counts that you corrected are not in this week any more: check whether another week pays them.'
       : '',
   ].join('')
 }
@@ -146,7 +146,7 @@ const notSaved = (n: number, when: string) =>
 
 function movedWords(lines: Line[]): string {
   const names = [...new Set(lines.map(({ payee_name }) => payee_name))].join(', ')
-  return lines.length ? ` Paid in another week now: ${names} (${total(lines)}).` : ''
+  return lines.length ? ` Now paid in another week: ${names} (${total(lines)}).` : ''
 }
 
 function clearedWords(gone: number | null, left: number): string {
@@ -206,9 +206,7 @@ async function saveWeek(): Promise<boolean> {
     if (!isOpen()) return false
     const { elsewhere = [] } = saved
     const left = await takeOver(saved, elsewhere)
-    say(
-      html`This week was changed elsewhere meanwhile.${movedWords(elsewhere)}${left}${notSaved(unsaved().length, 'here')}`,
-    )
+    say(html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${notSaved(unsaved().length, 'here')}`)
     return false
   }
   // Somebody may have gone on to another account in spite of the question.

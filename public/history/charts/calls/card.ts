@@ -50,7 +50,7 @@ function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {
   const { isFar, sheetsTo = 0 } = dealer
   const hidden =
     isFar && year >= sheetsTo
-      ? "This account's documents in the app are outside your reach, and none of them is listed."
+      ? "Your login can't open this account's documents, so none are listed."
       : isShort(calls, dealer, year) &&
         "Some of this account's documents in the app are counted in the months above but are not yours to open one by one."
   const note = hidden && html`<p class="sub">${hidden}</p>`

@@ -15,7 +15,7 @@ export function priceWords(): Markup | null {
   if (!mayCorrect()) return null
   return page.CORRECTIONS
     ? html` Click a per-service price to correct that year's pricing; the year is restated at the corrected price and the sheet's figure is kept.`
-    : html` <span class="gold">The corrected prices could not be read, so none can be corrected now.</span>`
+    : html` <span class="gold">The corrected prices could not be read, so you can't correct any now.</span>`
 }
 
 export function priceCell(row: SalesRow): Markup {

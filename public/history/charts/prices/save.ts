@@ -2,7 +2,7 @@
 import { client, landed, refusal, removal } from '../../../page/index.ts'
 import type { Correction } from '../../state.ts'
 
-const moved = 'somebody else has corrected this price meanwhile. Press again to go ahead.'
+const moved = 'somebody else has just corrected this price. Press again to go ahead.'
 const corrections = () => client.from('rn_history_price_adjust')
 
 /** One for each dealer, product and year. */
