@@ -11,7 +11,7 @@ import { moveWhole } from './disk.ts'
 import { stopWith } from './settings.ts'
 
 /** What the thread is told as it starts. */
-export interface Given {
+export interface ThreadOptions {
   /** Folder that the data is kept in; without one it lives in memory. */
   dataDir?: string | undefined
   /** A file with a dump to start from; for an engine in memory. */
@@ -19,15 +19,14 @@ export interface Given {
   /** Postgres itself, compiled once for all threads. */
   program: WebAssembly.Module
   /** When the running statement has to end, by `process.hrtime`; 0 while it has no limit. */
-  due: BigInt64Array
+  deadline: BigInt64Array
 }
 
 interface Embedded {
   /** What the driver needs to reach it. */
-  line: pg.PoolConfig
+  poolConfig: pg.PoolConfig
   dump: () => Promise<Blob>
-  /** Cancels the running statement. */
-  hurry: () => void
+  cancelStatement: () => void
   close: () => Promise<void>
 }
 
@@ -43,27 +42,27 @@ const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir)
 
 /** `known`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new one is made. */
 export async function openEmbedded(dataDir?: string, from?: string, known = false): Promise<Embedded> {
-  if (known && dataDir && !filesIn(dataDir).length) lost(dataDir)
-  const due = new BigInt64Array(new SharedArrayBuffer(8))
+  if (known && dataDir && !filesIn(dataDir).length) stopForMissing(dataDir)
+  const deadline = new BigInt64Array(new SharedArrayBuffer(8))
   let thread: Worker | null = null
-  async function wake(): Promise<Worker> {
-    thread = await start({ dataDir, from, due })
+  async function startThread(): Promise<Worker> {
+    thread = await start({ dataDir, from, deadline })
     thread.once('exit', () => {
       thread = null
     })
     return thread
   }
   /** Starts the engine again after it has stopped, as a server would do by itself. */
-  async function wakeAgain(): Promise<Worker> {
+  async function restartThread(): Promise<Worker> {
     if (!dataDir) throw new Error('the engine has stopped')
     if (!hasRoom(dataDir)) throw new Error(`${dataDir} has no room left`)
-    return wake()
+    return startThread()
   }
-  await (dataDir ? openFolder(dataDir, wake) : wake())
-  const watching = setInterval(() => void endWhatIsOver(due).catch(() => {}), 250).unref()
+  await (dataDir ? openFolder(dataDir, startThread) : startThread())
+  const watching = setInterval(() => void cancelOverdue(deadline).catch(() => {}), 250).unref()
   return {
-    line: {
-      stream: () => lineTo(async () => thread ?? wakeAgain()),
+    poolConfig: {
+      stream: () => streamTo(async () => thread ?? restartThread()),
       user: 'postgres',
       database: 'postgres',
       ssl: false,
@@ -78,7 +77,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
       for await (const [answer] of on(thread!, 'message')) if (answer instanceof Blob) return answer
       throw new Error('the engine has stopped')
     },
-    hurry: () => void Atomics.store(due, 0, 1n),
+    cancelStatement: () => void Atomics.store(deadline, 0, 1n),
     async close() {
       clearInterval(watching)
       if (thread) await end(thread)
@@ -88,11 +87,11 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
 
 let program: Promise<WebAssembly.Module> | null = null
 
-async function start(given: Omit<Given, 'program'>): Promise<Worker> {
+async function start(given: Omit<ThreadOptions, 'program'>): Promise<Worker> {
   program ??= readFile(createRequire(import.meta.url).resolve('@electric-sql/pglite/pglite.wasm')).then(file =>
     WebAssembly.compile(file),
   )
-  const workerData: Given = { ...given, program: await program }
+  const workerData: ThreadOptions = { ...given, program: await program }
   const thread = new Worker(new URL('./thread.js', import.meta.url), { workerData, name: 'engine' })
   let why = new Error('the engine ended as it started')
   thread.on('error', (error: Error) => {
@@ -113,7 +112,7 @@ async function end(thread: Worker): Promise<void> {
 }
 
 /** A stream that the driver takes for its connection to a server. */
-function lineTo(wake: () => Promise<Worker>): Duplex {
+function streamTo(startThread: () => Promise<Worker>): Duplex {
   let thread: Worker
   const send = (pieces: Uint8Array[]) => thread.postMessage(Buffer.concat(pieces))
   const line = new Duplex({
@@ -132,17 +131,17 @@ function lineTo(wake: () => Promise<Worker>): Duplex {
     },
   })
   async function connect(): Promise<void> {
-    thread = await wake()
-    const hear = (answer: unknown) => {
+    thread = await startThread()
+    const onAnswer = (answer: unknown) => {
       if (answer instanceof Uint8Array) line.push(answer)
     }
     let why: Error | undefined
-    thread.on('message', hear)
+    thread.on('message', onAnswer)
     thread.once('error', (error: Error) => {
       why = error
     })
     thread.once('exit', () => line.destroy(why))
-    line.once('close', () => thread.off('message', hear))
+    line.once('close', () => thread.off('message', onAnswer))
     thread.ref()
     line.emit('connect')
   }
@@ -157,8 +156,8 @@ function lineTo(wake: () => Promise<Worker>): Duplex {
 }
 
 /** Ends a statement that has run past `statement_timeout`. The engine's thread is busy until then, and only the debugger can reach it. */
-async function endWhatIsOver(due: BigInt64Array): Promise<void> {
-  const end = Atomics.load(due, 0)
+async function cancelOverdue(deadline: BigInt64Array): Promise<void> {
+  const end = Atomics.load(deadline, 0)
   if (!end || process.hrtime.bigint() < end) return
   // A Node without a debugger goes on without a limit.
   const { Session } = await import('node:inspector')
@@ -174,29 +173,29 @@ async function endWhatIsOver(due: BigInt64Array): Promise<void> {
 }
 
 /** Opens the database, and makes one if the folder is empty. A folder with anything in it may be years of work, and is never overwritten. */
-async function openFolder(dataDir: string, wake: () => Promise<Worker>): Promise<void> {
+async function openFolder(dataDir: string, startThread: () => Promise<Worker>): Promise<void> {
   const found = filesIn(dataDir)
-  if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
+  if (found.length && !found.includes('PG_VERSION')) stopForDamaged(dataDir, 'PG_VERSION is missing')
   try {
-    if (!found.length) await make(dataDir)
-    await wake()
+    if (!found.length) await makeDatabase(dataDir)
+    await startThread()
   } catch (error) {
     // On a full disk the engine's own message is only a number.
-    damaged(dataDir, hasRoom(dirname(dataDir)) ? (error as Error).message : 'there is no room left')
+    stopForDamaged(dataDir, hasRoom(dirname(dataDir)) ? (error as Error).message : 'there is no room left')
   }
 }
 
 /** Makes a database in a folder beside its place, and moves it there once it is complete. */
-async function make(dataDir: string): Promise<void> {
+async function makeDatabase(dataDir: string): Promise<void> {
   const draft = `${dataDir}.new`
   rmSync(draft, { recursive: true, force: true })
   mkdirSync(draft, { recursive: true, mode: 0o700 })
-  await end(await start({ dataDir: draft, due: new BigInt64Array(1) }))
+  await end(await start({ dataDir: draft, deadline: new BigInt64Array(1) }))
   rmSync(dataDir, { recursive: true, force: true })
   moveWhole(draft, dataDir)
 }
 
-export const damaged = (folder: string, why: string) =>
+export const stopForDamaged = (folder: string, why: string) =>
   stopWith(
     `The database in ${folder} can't be opened: ${why}. ` +
       'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
@@ -206,7 +205,7 @@ export const damaged = (folder: string, why: string) =>
 export const movedFrom = (folder: string): string => `${folder}-moved`
 export const movedTo = 'moved-to'
 
-function lost(folder: string): never {
+function stopForMissing(folder: string): never {
   const note = join(movedFrom(folder), movedTo)
   // Restored from a copy, these would be a second set of books beside those on the server.
   if (existsSync(movedFrom(folder)))

@@ -26,15 +26,15 @@ interface EngineOptions {
 
 export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
   if (!url) {
-    const { line, dump, hurry, close } = await openEmbedded(dataDir, from, known)
-    const pool = poolOf(line)
+    const { poolConfig, dump, cancelStatement, close } = await openEmbedded(dataDir, from, known)
+    const pool = poolOf(poolConfig)
     pool.on('connect', sayTimeout)
-    const leave = tidy(pool, hurry)
+    const stopTidying = tidy(pool, cancelStatement)
     return {
       pool,
       dump,
       async close() {
-        leave()
+        stopTidying()
         await pool.end()
         await close()
       },
@@ -44,15 +44,22 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   // database has lost its own setting for it.
   const options = '-c timezone=UTC -c jit=off'
   // A connection runs what it has already planned five times as fast, so idle ones are kept for a while.
-  const kept = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
+  const keptAlive = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
   const open = new Set<Socket>()
   const stream = () => {
     const line = new Socket().once('close', () => open.delete(line))
     open.add(line)
     return line
   }
-  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, stream, ...kept })
-  lines.set(pool, open)
+  const pool = poolOf({
+    options,
+    connectionString: url,
+    max: 20,
+    connectionTimeoutMillis: 10_000,
+    stream,
+    ...keptAlive,
+  })
+  openSockets.set(pool, open)
   return {
     pool,
     async close() {
@@ -82,14 +89,14 @@ export async function openServer(url: string): Promise<Engine> {
 export const longestSilence = 12_000
 
 /** The open connections to a server. */
-const lines = new WeakMap<pg.Pool, Set<Socket>>()
+const openSockets = new WeakMap<pg.Pool, Set<Socket>>()
 
 /**
  * Closes every connection on which nothing arrives for `time` milliseconds. A machine that vanishes doesn't say so, and the system would wait for it
  * for a quarter of an hour. Returns a function that stops the watch.
  */
-function watch(pool: pg.Pool, time: number): () => void {
-  const heard = [...(lines.get(pool) ?? [])].map(line => [line, line.bytesRead] as const)
+function closeSilent(pool: pg.Pool, time: number): () => void {
+  const heard = [...(openSockets.get(pool) ?? [])].map(line => [line, line.bytesRead] as const)
   const timer = setTimeout(() => {
     for (const [line, bytes] of heard) if (line.bytesRead === bytes) line.destroy(new Error('it has fallen silent'))
   }, time)
@@ -115,7 +122,7 @@ function poolOf(settings: pg.PoolConfig): pg.Pool {
 }
 
 /** Marks an error that says nothing about the request: the database was not there for it. */
-const away = (cause: Error) =>
+const asUnreachable = (cause: Error) =>
   Object.assign(new Error(`The database can't be reached: ${cause.message}`, { cause }), { away: true })
 
 /** Is the database away, or without room for what it should write? */
@@ -131,7 +138,7 @@ export async function borrow<T>(
   longest?: number,
 ): Promise<T> {
   const client = await pool.connect().catch((error: Error) => {
-    throw away(error)
+    throw asUnreachable(error)
   })
   let dropped: Error | undefined
   // A connection that drops also rejects the running query. Without a listener the event would end the process. The first error says why.
@@ -139,11 +146,11 @@ export async function borrow<T>(
     dropped ??= error
   }
   client.on('error', heard)
-  const stopWatching = longest && watch(pool, longest)
+  const stopWatching = longest && closeSilent(pool, longest)
   try {
     return await work(client)
   } catch (error) {
-    throw dropped ? away(dropped) : error
+    throw dropped ? asUnreachable(dropped) : error
   } finally {
     if (stopWatching) stopWatching()
     client.off('error', heard)

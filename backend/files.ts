@@ -82,13 +82,13 @@ function fileOf(address: string): string | null {
 async function serve(
   dir: string,
   path: string | null,
-  { method, headers: { 'if-none-match': known, 'accept-encoding': takes = '' } }: IncomingMessage,
+  { method, headers: { 'if-none-match': known, 'accept-encoding': acceptedEncodings = '' } }: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
   const file = path === null ? '' : join(dir, path)
   const plain = await stat(file).catch(() => null)
-  if (!plain?.isFile()) return text(response, await missing(dir, path), types['.html']!, 404)
-  const packed = /\bbr\b/.test(takes) ? await stat(`${file}.br`).catch(() => null) : null
+  if (!plain?.isFile()) return text(response, await notFoundText(dir, path), types['.html']!, 404)
+  const packed = /\bbr\b/.test(acceptedEncodings) ? await stat(`${file}.br`).catch(() => null) : null
   const found = packed ?? plain
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
   const headers = {
@@ -109,7 +109,7 @@ async function serve(
 }
 
 /** What a person is shown who followed a link to a page that is not there; static hosts serve the same file. */
-const missing = (dir: string, path: string | null) =>
+const notFoundText = (dir: string, path: string | null) =>
   path?.endsWith('.html')
     ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.')
     : 'There is no such file.'

@@ -26,16 +26,16 @@ export async function administrators(pool: Pick<pg.Pool, 'query'>, distributor: 
  * A link to choose the password, good for an hour: for the first administrator, and for a login of the distributor whose password was lost. Null for
  * anybody else as long as there are administrators: they add the others.
  */
-export async function welcome(
+export async function passwordLinkFor(
   pool: pg.Pool,
   { email, distributor }: Founder,
   backendUrl: string,
   app: string,
 ): Promise<string | null> {
   const user = await transaction(pool, async client => {
-    const one = async (sql: string, ...values: string[]) =>
+    const firstRow = async (sql: string, ...values: string[]) =>
       (await client.query<{ id: string; name: string }>(sql, values)).rows[0]
-    const known = await one(
+    const known = await firstRow(
       `
       select p.id from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
       where lower(d.name) = lower($1) and lower(p.email) = $2`,
@@ -46,10 +46,13 @@ export async function welcome(
     if ((await administrators(client, distributor)).length) return null
     // An earlier start may have made the distributor and the login already: its link was not used in time, or the address was wrong.
     const firm =
-      (await one('select id from distributors where lower(name) = lower($1)', distributor)) ??
-      (await one('insert into distributors (name) values ($1) returning id', distributor))
-    await one('insert into auth.users (email, email_confirmed_at) values ($1, now()) on conflict do nothing', email)
-    await one(
+      (await firstRow('select id from distributors where lower(name) = lower($1)', distributor)) ??
+      (await firstRow('insert into distributors (name) values ($1) returning id', distributor))
+    await firstRow(
+      'insert into auth.users (email, email_confirmed_at) values ($1, now()) on conflict do nothing',
+      email,
+    )
+    await firstRow(
       `
       insert into profiles (id, email, role, distributor_id)
       select id, email, 'distributor_admin', $2 from auth.users where lower(email) = $1
@@ -57,9 +60,9 @@ export async function welcome(
       email,
       firm!.id,
     )
-    const made = await one('select id from profiles where email = $1 and distributor_id = $2', email, firm!.id)
+    const made = await firstRow('select id from profiles where email = $1 and distributor_id = $2', email, firm!.id)
     if (made) return made
-    const other = await one(
+    const other = await firstRow(
       'select name from distributors where id = (select distributor_id from profiles where lower(email) = $1)',
       email,
     )

@@ -15,12 +15,12 @@ declare global {
   }
 }
 
-const ours = join(import.meta.dirname, '../supabase/functions')
+const functionsDir = join(import.meta.dirname, '../supabase/functions')
 
 export function functionService({
   keys,
   url,
-  dir = ours,
+  dir = functionsDir,
 }: {
   keys: Keys
   url: string

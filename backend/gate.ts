@@ -14,18 +14,18 @@ interface Waiting {
 
 export interface Gate {
   /** Does the work once its turn has come. */
-  pass: <T>(asker: Asker, work: () => Promise<T>) => Promise<T>
+  run: <T>(asker: Asker, work: () => Promise<T>) => Promise<T>
   /** How many wait, or how many of one asker. */
   waiting: (who?: string) => number
   /** Fails all work that waits, for this reason. */
   clear: (why: unknown) => void
 }
 
-const left = () => Object.assign(new Error('Whoever asked has left.'), { hasLeft: true })
+const leftError = () => Object.assign(new Error('Whoever asked has left.'), { hasLeft: true })
 
 /** Throws when the asker has left, so that the work is skipped. */
-export function stayed({ isLeft }: Asker): void {
-  if (isLeft?.()) throw left()
+export function throwIfLeft({ isLeft }: Asker): void {
+  if (isLeft?.()) throw leftError()
 }
 
 /** Whether work wasn't begun because its asker had left. */
@@ -33,42 +33,43 @@ export const hasLeft = (error: unknown): boolean => error instanceof Error && 'h
 
 /** Lets `most` work at a time; `empty` is called when nobody does any more. */
 export function gate(most: number, empty = () => {}): Gate {
-  const line = new Map<string, Waiting[]>()
+  const queues = new Map<string, Waiting[]>()
   let busy = 0
 
   /** Takes the next one in line. Its asker then goes to the end of the line. */
   function* next(): Generator<Waiting> {
-    for (const [who, [first, ...others]] of line) {
-      line.delete(who)
-      if (others.length) line.set(who, others)
+    for (const [who, [first, ...others]] of queues) {
+      queues.delete(who)
+      if (others.length) queues.set(who, others)
       yield first!
     }
   }
 
-  function leave(): void {
+  function passOn(): void {
     for (const { asker, go, fail } of next()) {
       if (!asker.isLeft?.()) return go()
-      fail(left())
+      fail(leftError())
     }
     if (!--busy) empty()
   }
 
   return {
-    async pass(asker, work) {
+    async run(asker, work) {
       if (busy < most) busy += 1
       else
         await new Promise<void>((go, fail) =>
-          line.set(asker.who, [...(line.get(asker.who) ?? []), { asker, go, fail }]),
+          queues.set(asker.who, [...(queues.get(asker.who) ?? []), { asker, go, fail }]),
         )
       try {
         return await work()
       } finally {
-        leave()
+        passOn()
       }
     },
     waiting: who =>
-      (who === undefined ? [...line.values()].flat() : (line.get(who) ?? [])).filter(({ asker }) => !asker.isLeft?.())
-        .length,
+      (who === undefined ? [...queues.values()].flat() : (queues.get(who) ?? [])).filter(
+        ({ asker }) => !asker.isLeft?.(),
+      ).length,
     clear(why) {
       for (const { fail } of next()) fail(why)
     },

@@ -33,7 +33,7 @@ export const json = (status: number, value: unknown, headers: Record<string, str
 const gzipped = promisify(gzip)
 
 /** Packs an answer that takes more than one packet, if the browser can unpack it: with a weak signal, sending takes longer than packing. */
-export async function packed(answer: Answer, accepted = ''): Promise<Answer> {
+export async function compressed(answer: Answer, accepted = ''): Promise<Answer> {
   if (!answer.body || Buffer.byteLength(answer.body) < 1400 || !/\bgzip\b/.test(accepted)) return answer
   const body = await gzipped(answer.body, { level: 3 })
   return { ...answer, headers: { ...answer.headers, 'content-encoding': 'gzip' }, body }

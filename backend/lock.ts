@@ -5,13 +5,13 @@ import { join } from 'node:path'
 import { stopWith } from './settings.ts'
 
 /** These systems lock a file while they open it. */
-const exclusively: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
+const exclusiveFlag: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
 
 /** Takes the folder until this process ends, however that ends; false when another one has it. */
-export function takeFolder(dir: string): boolean {
+export function lockFolder(dir: string): boolean {
   const file = join(dir, 'lock')
   const { O_RDWR, O_CREAT, O_NONBLOCK } = constants
-  const flag = exclusively[process.platform]
+  const flag = exclusiveFlag[process.platform]
   if (flag) {
     try {
       return openSync(file, O_RDWR | O_CREAT | O_NONBLOCK | flag, 0o600) > 0

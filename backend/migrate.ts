@@ -78,7 +78,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
     console.log('The database is being brought up to date. This can take minutes. Stopped meanwhile, it begins anew.')
   await transaction(pool, async client => {
     for (const { file, version, name } of pending) {
-      await run(client, file)
+      await runFile(client, file)
       await client.query(
         'insert into supabase_migrations.schema_migrations (version, name, mark) values ($1, $2, $3)',
         [version, name, marks.get(version)],
@@ -106,7 +106,7 @@ export async function seed(pool: pg.Pool, tell: (step: string) => void = () => {
   await transaction(pool, async client => {
     for (const [i, file] of files.entries()) {
       tell(`${i + 1} of ${files.length}: ${basename(file).replace(/^\d+_|\.sql$/g, '')}`)
-      await run(client, file)
+      await runFile(client, file)
     }
   })
 }
@@ -141,7 +141,7 @@ function statementsIn(text: string): { sql: string; index: number }[] {
 }
 
 /** One statement after the other, because the engine doesn't say which of many has failed. */
-async function run(client: pg.PoolClient, file: string): Promise<void> {
+async function runFile(client: pg.PoolClient, file: string): Promise<void> {
   const text = readFileSync(file, 'utf8')
   for (const { sql, index } of statementsIn(text)) {
     await client.query(sql).catch((error: pg.DatabaseError) => {

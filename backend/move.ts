@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type pg from 'pg'
 import { movedFrom, movedTo } from './embedded.ts'
 import { isOutage, openEngine, openServer, transaction } from './engine.ts'
-import { takeFolder } from './lock.ts'
+import { lockFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { readSettings, stopWith } from './settings.ts'
 
@@ -42,15 +42,15 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
       }
       let done = 0
       const tenths = () => Math.floor((10 * done) / whole)
-      const each = async (change: (table: Table) => string | false) => {
+      const alterEach = async (change: (table: Table) => string | false) => {
         for (const table of all) {
           const text = change(table)
           if (text) await target.query(`alter table ${table.name} ${text}`)
         }
       }
-      await each(({ unlink }) => unlink ?? false)
+      await alterEach(({ unlink }) => unlink ?? false)
       // Triggers stay off, because the rows that they have written are copied, too.
-      await each(() => 'disable trigger user')
+      await alterEach(() => 'disable trigger user')
       for (const { name, columns, numbered } of all) {
         await target.query(`delete from ${name}`)
         await source.query(`declare found no scroll cursor for select to_json(t)::text as row from ${name} t`)
@@ -71,8 +71,8 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
             `select setval(pg_get_serial_sequence('${name}', '${numbered}'), max(${numbered})) from ${name}`,
           )
       }
-      await each(() => 'enable trigger user')
-      await each(({ link }) => link ?? false)
+      await alterEach(() => 'enable trigger user')
+      await alterEach(({ link }) => link ?? false)
     }),
   )
 }
@@ -80,7 +80,7 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
 async function move(): Promise<void> {
   const { data, databaseUrl: url } = readSettings()
   if (!url) return stopWith('Name the Postgres server in DATABASE_URL.')
-  if (!takeFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
+  if (!lockFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
   const dataDir = join(data, 'db')
   const [from, to] = [await openEngine({ dataDir, known: true }), await openServer(url)]
   await migrate(from.pool)

@@ -10,11 +10,11 @@ const outage = () =>
 const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
 
 /** Makes services that serve only while the database is there. */
-export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
+export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
   let away = false
   let asking: Promise<void> | null = null
 
-  const ask = () =>
+  const tryAgain = () =>
     transaction(pool, client => client.query(tryToWrite), longestSilence)
       .then(
         () => {
@@ -28,7 +28,7 @@ export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
       })
 
   return serve => async call => {
-    if (away) await (asking ??= ask())
+    if (away) await (asking ??= tryAgain())
     if (away) return outage()
     try {
       const answer = await serve(call)

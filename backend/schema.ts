@@ -3,7 +3,7 @@ import type pg from 'pg'
 import { migrate } from './migrate.ts'
 
 /** Records every statement that makes or changes something, with the comment above it. If a function did that, what it ran is recorded. */
-const listen = `
+const recordStatements = `
   create schema written;
   create table written.statements (place integer generated always as identity, class oid, id oid, name text, text text);
   create function written.keep() returns event_trigger language plpgsql as $$
@@ -22,12 +22,12 @@ const listen = `
   create event trigger written on ddl_command_end execute function written.keep();`
 
 /** The file of something in the database: in a folder for the schema `private`, in none for `public`, and null for any other schema. */
-const file = (space: string, name: string) =>
+const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
 /** Tables and types: each column, and each rule for several of them, may have come with a statement of its own. */
 const tables = `
-  select ${file('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
+  select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
       select json_agg(concat_ws(' ', quote_ident(attname), format_type(atttypid, atttypmod), case when attnotnull then 'not null' end,
         case when attidentity <> '' then 'generated always as identity' when attgenerated <> '' then format('generated always as (%s) stored', value)
@@ -41,7 +41,7 @@ const tables = `
       select coalesce(json_agg(pg_get_constraintdef(oid, true) order by contype = 'f', contype = 'c', conname), '[]')
       from pg_constraint where conrelid = c.oid and array_length(conkey, 1) > 1 and conname <> 'figures') as rules,
     exists (select from pg_constraint where conrelid = c.oid and conname = 'figures') as is_guarded
-  from pg_class c where relkind in ('r', 'c') and ${file('relnamespace', 'relname')} is not null`
+  from pg_class c where relkind in ('r', 'c') and ${fileSql('relnamespace', 'relname')} is not null`
 
 /** What is written whole whenever it changes. Row rules, indexes and triggers follow their table, triggers in the order in which they fire. */
 const wholes = `
@@ -49,14 +49,14 @@ const wholes = `
     -- Of what was taken off and made anew the earlier ones count, too.
     select *, (pg_identify_object(class, id, 0)).identity is null as is_gone from written.statements
   ), thing as (
-    select 'pg_proc'::regclass as class, oid as id, ${file('pronamespace', 'proname')} as file, 0 as part, '' as turn, null as calls from pg_proc
-    union all select 'pg_class', oid, ${file('relnamespace', 'relname')}, 0, '', null from pg_class where relkind = 'v'
-    union all select 'pg_class', indexrelid, ${file('relnamespace', 'relname')}, 2, '', null from pg_index join pg_class c on c.oid = indrelid
+    select 'pg_proc'::regclass as class, oid as id, ${fileSql('pronamespace', 'proname')} as file, 0 as part, '' as turn, null as calls from pg_proc
+    union all select 'pg_class', oid, ${fileSql('relnamespace', 'relname')}, 0, '', null from pg_class where relkind = 'v'
+    union all select 'pg_class', indexrelid, ${fileSql('relnamespace', 'relname')}, 2, '', null from pg_index join pg_class c on c.oid = indrelid
     where not exists (select from pg_constraint where conindid = indexrelid)
-    union all select 'pg_policy', p.oid, ${file('relnamespace', 'relname')}, 1, '', null from pg_policy p join pg_class c on c.oid = polrelid
+    union all select 'pg_policy', p.oid, ${fileSql('relnamespace', 'relname')}, 1, '', null from pg_policy p join pg_class c on c.oid = polrelid
     -- Before the statement, before each row, after each row, after the statement, at the end.
-    union all select 'pg_trigger', t.oid, ${file('relnamespace', 'relname')}, 3,
-      concat(tgdeferrable, case tgtype & 3 when 2 then 0 when 3 then 1 when 1 then 2 else 3 end, tgname), ${file('pronamespace', 'proname')}
+    union all select 'pg_trigger', t.oid, ${fileSql('relnamespace', 'relname')}, 3,
+      concat(tgdeferrable, case tgtype & 3 when 2 then 0 when 3 then 1 when 1 then 2 else 3 end, tgname), ${fileSql('pronamespace', 'proname')}
     from pg_trigger t join pg_class c on c.oid = tgrelid join pg_proc p on p.oid = tgfoid where not tgisinternal
   )
   select file, json_agg(json_build_object('texts', texts, 'calls', calls) order by turn collate "C", since) as things
@@ -74,12 +74,12 @@ const rights = `
   from (
     select file, usual, lower(privilege_type) || coalesce(' (' || string_agg(part, ', ' order by part) || ')', '') as may
     from (
-      select ${file('relnamespace', 'relname')} as file, null as part, relacl as acl,
+      select ${fileSql('relnamespace', 'relname')} as file, null as part, relacl as acl,
              case relnamespace when 'public'::regnamespace then 'delete, insert, select, update' end as usual
       from pg_class where relkind in ('r', 'v')
-      union all select ${file('relnamespace', 'relname')}, attname, attacl, null from pg_attribute join pg_class c on c.oid = attrelid
+      union all select ${fileSql('relnamespace', 'relname')}, attname, attacl, null from pg_attribute join pg_class c on c.oid = attrelid
       where attacl is not null
-      union all select ${file('pronamespace', 'proname')}, null, proacl, 'execute' from pg_proc) t
+      union all select ${fileSql('pronamespace', 'proname')}, null, proacl, 'execute' from pg_proc) t
     left join lateral (select privilege_type from aclexplode(acl) where grantee = 'authenticated'::regrole) a on true
     group by file, usual, privilege_type) r
   where file is not null
@@ -104,7 +104,7 @@ function asWritten(texts: string[]): { note: string; text: string } {
 }
 
 /** The engine's words for a rule, as people write them. */
-const plain = (rule: string) =>
+const inPlainSql = (rule: string) =>
   rule
     .replace(/'(?:''|[^'])*'|[A-Z]{2,}/g, word => (word.startsWith("'") ? word : word.toLowerCase()))
     .replace(/(?<='|\d)::(?:text|numeric|integer|date|jsonb|interval)\b(?:\[\])?/g, '')
@@ -131,7 +131,7 @@ interface Table {
 }
 
 function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table): string {
-  const lines = [...columns, ...rules].map(plain).map(line => `${noteOn(line, texts)}  ${line}`)
+  const lines = [...columns, ...rules].map(inPlainSql).map(line => `${noteOn(line, texts)}  ${line}`)
   const secured = texts
     .filter(text => /row level security\s*$/.test(text))
     .map(text => asWritten([text]))
@@ -145,7 +145,7 @@ function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table)
 
 /** Brings an empty database up to date, and answers the text of each file by its name. */
 export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
-  await pool.query(listen)
+  await pool.query(recordStatements)
   await migrate(pool)
   const files = new Map<string, string>()
   const read = async <Row extends { file: string }>(query: string, write: (row: Row) => string) => {

@@ -3,13 +3,13 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { isIP, type BlockList } from 'node:net'
 import type { Engine } from './engine.ts'
 import { hasLeft } from './gate.ts'
-import { json, packed, type Answer, type Serve } from './http.ts'
+import { compressed, json, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
 import { listen } from './listen.ts'
 import { authService } from './auth/index.ts'
 import { callerOf, type Claims } from './auth/tokens.ts'
 import { functionService } from './functions.ts'
-import { whileThere } from './outage.ts'
+import { guardOutage } from './outage.ts'
 import { restService } from './rest/index.ts'
 
 export interface BackendOptions {
@@ -44,17 +44,17 @@ const smallBody = 64 * 2 ** 10
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   const services: Service[] = []
-  const guarded = whileThere(engine.pool)
+  const whileDatabaseAnswers = guardOutage(engine.pool)
   const serve: RequestListener = (request, response) =>
     void answer(request, services, keys, trustedProxies)
-      .then(reply => packed(reply, String(request.headers['accept-encoding'] ?? '')))
+      .then(reply => compressed(reply, String(request.headers['accept-encoding'] ?? '')))
       .then(reply => send(request, response, reply))
   const { address: own, close } = await listen(serve, host, port)
   const url = publicUrl?.replace(/\/+$/, '') ?? own
   services.push(
-    ['/rest/v1', guarded(await restService({ pool: engine.pool, keys }))],
-    ['/auth/v1', guarded(authService({ pool: engine.pool, keys, url, mailDir, returnTo }))],
-    ['/functions/v1', guarded(functionService({ keys, url: own }))],
+    ['/rest/v1', whileDatabaseAnswers(await restService({ pool: engine.pool, keys }))],
+    ['/auth/v1', whileDatabaseAnswers(authService({ pool: engine.pool, keys, url, mailDir, returnTo }))],
+    ['/functions/v1', whileDatabaseAnswers(functionService({ keys, url: own }))],
   )
   return { url, serve, close }
 }

@@ -3,13 +3,13 @@ import './node.ts'
 import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
-import { damaged } from './embedded.ts'
+import { stopForDamaged } from './embedded.ts'
 import { isOutage, openEngine, openServer, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
-import { administrators, welcome, type Founder } from './founder.ts'
+import { administrators, passwordLinkFor, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
 import { keysIn } from './keys.ts'
-import { takeFolder } from './lock.ts'
+import { lockFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { startBackend } from './server.ts'
 import { checkPorts, readSettings, stopWith } from './settings.ts'
@@ -50,7 +50,7 @@ async function firstSteps(
   backend: string,
   app: string,
 ): Promise<string[]> {
-  const link = founder && (await welcome(pool, founder, backend, app))
+  const link = founder && (await passwordLinkFor(pool, founder, backend, app))
   if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
   if (founder) {
     const them = (await administrators(pool, founder.distributor)).join(' or ')
@@ -71,8 +71,9 @@ async function start(): Promise<() => Promise<void>> {
     // Some damage shows only when the database is read, and a full disk when something is written.
     const { code = '', message } = error
     const isOurs = !settings.databaseUrl
-    if (code === 'ENOSPC' || (isOurs && /No space left/.test(message))) damaged(settings.data, 'there is no room left')
-    if (isOurs && /^(58|XX)/.test(code)) damaged(settings.data, message)
+    if (code === 'ENOSPC' || (isOurs && /No space left/.test(message)))
+      stopForDamaged(settings.data, 'there is no room left')
+    if (isOurs && /^(58|XX)/.test(code)) stopForDamaged(settings.data, message)
     if (isOutage(error)) stopWith(message)
     throw error
   })
@@ -90,7 +91,7 @@ async function bringUp({
   demonstration,
   data,
 }: ReturnType<typeof readSettings>): Promise<() => Promise<void>> {
-  if (!takeFolder(data))
+  if (!lockFolder(data))
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keyFile = join(data, 'keys.json')

@@ -6,8 +6,8 @@ import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 
-/** @type {import('./embedded.ts').Given} */
-const { dataDir, from, program, due } = workerData
+/** @type {import('./embedded.ts').ThreadOptions} */
+const { dataDir, from, program, deadline } = workerData
 const server = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
 
 const kept = dataDir
@@ -62,14 +62,14 @@ function* messagesIn(sent) {
 /** @param {Uint8Array} message */
 function run(message) {
   const time = timeLimit()
-  Atomics.store(due, 0, time && process.hrtime.bigint() + time * 1_000_000n)
+  Atomics.store(deadline, 0, time && process.hrtime.bigint() + time * 1_000_000n)
   // The statement before may have ended by itself just as it was canceled. That must not cancel this one.
   set(inside._QueryCancelPending, 0)
   /** @type {Uint8Array[]} */
   const pieces = []
   // The statement has ended when this returns. All other ways to run one also parse the answer, and keep it in memory for good.
   void lite.execProtocolRawStream(message, { syncToFs: false, onRawData: piece => pieces.push(piece.slice()) })
-  Atomics.store(due, 0, 0n)
+  Atomics.store(deadline, 0, 0n)
   const answer = Buffer.concat(pieces)
   if (!stopped) return answer
   // Whatever is sent to an engine that has stopped for good, mostly for want of room, ends in an endless loop.
@@ -94,7 +94,7 @@ Object.assign(globalThis, {
    * @param {bigint} end
    */
   endStatement(end) {
-    if (Atomics.load(due, 0) !== end) return
+    if (Atomics.load(deadline, 0) !== end) return
     set(inside._QueryCancelPending, 1)
     set(inside._InterruptPending, 1)
   },

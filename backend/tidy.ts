@@ -3,23 +3,23 @@
 import type pg from 'pg'
 
 /** How long nobody has to have asked before the upkeep begins, in milliseconds. */
-const calm = 1000
+const quietTime = 1000
 /** How long the log may get before it is cut, in bytes: in a quiet moment, and on a busy day. */
 const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
 /** How often the log of a busy day is looked at. */
-const often = 10_000
+const logCheckEvery = 10_000
 
 /** The table that has grown most since its last upkeep, by a fifth and half a megabyte at least. */
-const grown = `
+const mostGrown = `
   select id::regclass::text as name
   from (select oid as id, pg_relation_size(oid) as size, relpages * 8192::bigint as before from pg_class where relkind = 'r') t
   where size - before > greatest(before / 5, 500000)
   order by size - before desc limit 1`
 
-const logged = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
+const isLogLong = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
-/** Starts the upkeep, and returns a function that stops it. `end` cancels the running statement. */
-export function tidy(pool: pg.Pool, end: () => void): () => void {
+/** Starts the upkeep, and returns a function that stops it. `cancelStatement` cancels the running statement. */
+export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
   let work: 'table' | 'log' | null = null
   let isTidy = true
   let askedAt = 0
@@ -27,30 +27,30 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
 
   async function cutLog(most: number): Promise<boolean> {
     lookedAt = Date.now()
-    const { rows } = await pool.query<{ much: boolean }>(logged, [most])
+    const { rows } = await pool.query<{ much: boolean }>(isLogLong, [most])
     if (rows[0]!.much) await pool.query('checkpoint')
     return rows[0]!.much
   }
 
   /** Answers whether there was anything to do. */
-  async function piece(): Promise<boolean> {
-    const { rows } = await pool.query<{ name: string }>(grown)
+  async function tidyPiece(): Promise<boolean> {
+    const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)
-    // Somebody has asked in between, and their statement runs next. If a vacuum were noted now, `look` would cancel that statement in its place.
+    // Somebody has asked in between, and their statement runs next. If a vacuum were noted now, `tidyIfQuiet` would cancel that statement in its place.
     if (!pool.idleCount || pool.waitingCount) return true
     work = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)
     return true
   }
 
-  async function look(): Promise<void> {
-    if (work === 'table' && pool.waitingCount) return end()
+  async function tidyIfQuiet(): Promise<void> {
+    if (work === 'table' && pool.waitingCount) return cancelStatement()
     if (work) return
-    const isCalm = pool.idleCount > 0 && Date.now() - askedAt > calm
-    if (isCalm ? isTidy : Date.now() - lookedAt < often) return
+    const isCalm = pool.idleCount > 0 && Date.now() - askedAt > quietTime
+    if (isCalm ? isTidy : Date.now() - lookedAt < logCheckEvery) return
     work = 'log'
     // A piece that is broken off fails. The next quiet moment begins with it again.
-    const left = await (isCalm ? piece() : cutLog(longLog)).catch(() => false)
+    const left = await (isCalm ? tidyPiece() : cutLog(longLog)).catch(() => false)
     work = null
     if (isCalm) isTidy = !left
   }
@@ -60,6 +60,6 @@ export function tidy(pool: pg.Pool, end: () => void): () => void {
     askedAt = Date.now()
     isTidy = false
   })
-  const looking = setInterval(() => void look(), 100).unref()
+  const looking = setInterval(() => void tidyIfQuiet(), 100).unref()
   return () => clearInterval(looking)
 }

@@ -1,6 +1,6 @@
 // A rule of our own for the linter: how pages write. An exemption stands above its write, with the reason, and the linter refuses unused ones.
 const words =
-  'A form writes and takes off through `saveRows` (data/known.ts; of a row with a status `amendRow`): it sends only what was changed, writes again ' +
+  'A form writes and takes off through `saveRows` (data/save-rows.ts; of a row with a status `amendRow`): it sends only what was changed, writes again ' +
   'what had no answer, and tells the second of two people. If this write is an act, and no form, say which above it: ' +
   '// oxlint-disable-next-line fieldhand/one-way -- REASON'
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type pg from 'pg'
 import { json, type Answer } from '../http.ts'
-import { refuse, unfit } from './refusals.ts'
+import { passwordRefusal, refuse } from './refusals.ts'
 import { changeUser, makeUser, readEmail, shownUser, userById, type Changes } from './users.ts'
 
 const isId = (text: unknown): text is string =>
@@ -19,39 +19,39 @@ export async function administer(
       ? create(pool, body)
       : refuse(405, 'validation_failed', 'Logins are made here, nothing else.')
   if (!isId(id)) return refuse(404, 'validation_failed', 'The id of a login is a UUID.')
-  if (method === 'GET') return shown(await userById(pool, id))
+  if (method === 'GET') return loginAnswer(await userById(pool, id))
   if (method === 'PUT') {
-    const changes = read(body)
-    return 'status' in changes ? changes : shown(await changeUser(pool, id, changes))
+    const changes = readChanges(body)
+    return 'status' in changes ? changes : loginAnswer(await changeUser(pool, id, changes))
   }
   if (method !== 'DELETE') return refuse(405, 'validation_failed', 'A login is read, changed or deleted.')
   const { rowCount } = await pool.query('delete from auth.users where id = $1', [id])
-  return rowCount ? json(200, {}) : shown(undefined)
+  return rowCount ? json(200, {}) : loginAnswer(undefined)
 }
 
 async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<string, unknown>): Promise<Answer> {
-  const values = read(body)
+  const values = readChanges(body)
   if ('status' in values) return values
   if (!isId(id) || !values.email)
     return refuse(400, 'validation_failed', 'A login needs an email address, and an id that is a UUID.')
-  return shown(await makeUser(pool, id, values))
+  return loginAnswer(await makeUser(pool, id, values))
 }
 
 /** Reads the values of a login. Unknown ones are refused: they would do nothing here, but count on the hosted service. */
-function read({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
+function readChanges({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
   const address = readEmail(email)
   if (email !== undefined && !address)
     return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
   if (password !== undefined && typeof password !== 'string')
     return refuse(400, 'validation_failed', 'A password is a text.')
-  const refusal = password === undefined ? null : unfit(password)
+  const refusal = password === undefined ? null : passwordRefusal(password)
   if (refusal) return refusal
   if (Object.keys(more).length)
     return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
   return { email: address ?? undefined, password, confirmed: email_confirm === true }
 }
 
-function shown(user: Awaited<ReturnType<typeof changeUser>>): Answer {
+function loginAnswer(user: Awaited<ReturnType<typeof changeUser>>): Answer {
   if (user === null) return refuse(422, 'email_exists', 'A user with this email address has already been registered')
   return user ? json(200, shownUser(user)) : refuse(404, 'user_not_found', 'User not found')
 }

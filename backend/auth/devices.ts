@@ -6,7 +6,7 @@ import type { User } from './users.ts'
 
 type Login = Pick<User, 'id' | 'updated_at'>
 
-const most = 20
+const maxMarks = 20
 
 const markOf = (device: string, { id, updated_at }: Login, key: string) =>
   createHmac('sha256', key).update(`device ${device} ${id} ${updated_at.getTime()}`).digest('base64url').slice(0, 22)
@@ -24,5 +24,7 @@ export function markDevice(device: unknown, login: Login, key: string): string {
   const [id = '', ...marks] = read(device)
   const own = /^[\w-]{16}$/.test(id) ? id : randomBytes(12).toString('base64url')
   const mark = markOf(own, login, key)
-  return [own, mark, ...marks.filter(other => other !== mark && /^[\w-]{22}$/.test(other))].slice(0, most + 1).join('.')
+  return [own, mark, ...marks.filter(other => other !== mark && /^[\w-]{22}$/.test(other))]
+    .slice(0, maxMarks + 1)
+    .join('.')
 }

@@ -8,7 +8,7 @@ import { administer } from './admin.ts'
 import { knownDevice, markDevice } from './devices.ts'
 import { counter } from './limits.ts'
 import { isCrowded, isPassword } from './passwords.ts'
-import { refuse, unfit } from './refusals.ts'
+import { passwordRefusal, refuse } from './refusals.ts'
 import { mailResetLink, spendResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession, type Session } from './sessions.ts'
 import { callerOf, type Claims } from './tokens.ts'
@@ -39,7 +39,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const tries = counter(tenMinutes)
   const mails = counter(tenMinutes)
 
-  const opened = (session: Session, device: unknown) =>
+  const sessionAnswer = (session: Session, device: unknown) =>
     json(200, { ...session, device: markDevice(device, session.user, keys.signing) })
 
   async function signIn({ body: { email: typed, password, device }, from, isLeft }: Request): Promise<Answer> {
@@ -51,12 +51,13 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const user = await userByEmail(pool, email)
     const known = knownDevice(device, user, keys.signing)
     // Many people may share the sender's address. After many wrong passwords it isn't locked out, but has fewer tries for each login.
-    const both = `${known ?? from} ${email}`
+    const senderAndLogin = `${known ?? from} ${email}`
     const most = known || tries.count(from) < 100 ? 10 : 3
-    if (tries.count(both) >= most || (!known && tries.count(email) >= 100)) return tooMany('over_request_rate_limit')
+    if (tries.count(senderAndLogin) >= most || (!known && tries.count(email) >= 100))
+      return tooMany('over_request_rate_limit')
     if (isCrowded(from)) return crowded
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
-    const counted = known ? [both] : [both, email, from]
+    const counted = known ? [senderAndLogin] : [senderAndLogin, email, from]
     const count = (by: number) => counted.forEach(key => tries.add(key, by))
     count(1)
     const isRight = await isPassword(password, user?.encrypted_password, { who: from, isLeft }).catch(
@@ -69,7 +70,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     count(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
-    return session ? opened(session, device) : wrong
+    return session ? sessionAnswer(session, device) : wrong
   }
 
   async function refresh({ body: { refresh_token: token, device } }: Request): Promise<Answer> {
@@ -78,7 +79,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (session === 'unknown')
       return refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
     if (session === 'used') return refuse(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
-    return opened(session, device)
+    return sessionAnswer(session, device)
   }
 
   async function recover({ query, body, from }: Request): Promise<Answer> {
@@ -138,7 +139,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (typeof password !== 'string' || email !== undefined || data !== undefined) {
       return refuse(400, 'validation_failed', 'A login changes its own password here, nothing else.')
     }
-    const refusal = unfit(password)
+    const refusal = passwordRefusal(password)
     if (refusal) return refusal
     if (isCrowded(who.user.id)) return crowded
     const asker = { who: who.user.id, isLeft: request.isLeft }

@@ -54,7 +54,7 @@ export function isCrowded(who: string): boolean {
 }
 
 const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number, asker: Asker = { who: '' }) =>
-  turns.pass(
+  turns.run(
     asker,
     () =>
       new Promise<Buffer>((done, failed) => {

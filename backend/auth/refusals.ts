@@ -6,7 +6,7 @@ export const refuse = (status: number, code: string, message: string, more: obje
   json(status, { code, error_code: code, message, ...more })
 
 /** Why a password can't be set; null when it can. */
-export function unfit(password: string): Answer | null {
+export function passwordRefusal(password: string): Answer | null {
   if (Buffer.byteLength(password) > longestPassword) {
     return refuse(400, 'validation_failed', `Password cannot be longer than ${longestPassword} characters`)
   }

@@ -6,7 +6,7 @@ import type { AuthOptions } from './index.ts'
 import { openSession, type Session } from './sessions.ts'
 import type { User } from './users.ts'
 
-const mark = (token: string) => createHash('sha256').update(token).digest('hex')
+const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 /** A link that lets its holder choose the login's password. */
 export async function resetLink(
@@ -18,13 +18,13 @@ export async function resetLink(
   await pool.query(`delete from auth.one_time_tokens where created_at < now() - interval '1 hour'`)
   await pool.query(
     `insert into auth.one_time_tokens (token_hash, user_id, token_type) values ($1, $2, 'recovery_token')`,
-    [mark(token), userId],
+    [hashOf(token), userId],
   )
   return `${returnAddress(back, returnTo, url)}#${new URLSearchParams({ type: 'recovery', token_hash: token })}`
 }
 
 export async function mailResetLink(options: AuthOptions, user: User, back: string | null): Promise<void> {
-  await layDown(
+  await writeMail(
     options.mailDir,
     `To: ${user.email}
 Subject: Choose a new Fieldhand password
@@ -47,7 +47,7 @@ export async function spendResetLink({ pool, keys }: AuthOptions, token: string)
     delete from auth.one_time_tokens
     where token_hash = $1 and token_type = 'recovery_token' and created_at > now() - interval '1 hour'
     returning user_id`,
-    [mark(token)],
+    [hashOf(token)],
   )
   return link ? openSession(pool, keys, link.user_id) : null
 }
@@ -67,7 +67,7 @@ const covers = (entry: URL, address: URL) =>
 const aDay = 24 * 3600_000
 
 /** Deletes mails that are older than a day: their links have run out. */
-async function clearAway(dir: string): Promise<void> {
+async function deleteOldMails(dir: string): Promise<void> {
   for (const name of await readdir(dir)) {
     const file = join(dir, name)
     if (name.endsWith('.txt') && Date.now() - (await stat(file)).mtimeMs > aDay) await rm(file, { force: true })
@@ -75,11 +75,11 @@ async function clearAway(dir: string): Promise<void> {
 }
 
 /** Writes a mail to a file that only its owner can read, because the link in it opens the login. */
-async function layDown(dir: string | undefined, text: string): Promise<void> {
+async function writeMail(dir: string | undefined, text: string): Promise<void> {
   if (!dir) return console.warn('A mail was not written: no folder for mails is set.')
   await mkdir(dir, { recursive: true, mode: 0o700 })
   // Another request may be deleting the same files. If this fails for that, the mail is written all the same.
-  await clearAway(dir).catch(() => {})
+  await deleteOldMails(dir).catch(() => {})
   const file = join(dir, `${new Date().toISOString().replaceAll(':', '-')}-${randomBytes(3).toString('hex')}.txt`)
   await writeFile(file, text, { mode: 0o600, flag: 'wx' })
   console.log(`A mail was written: ${file}`)

@@ -10,12 +10,12 @@ export interface Claims {
 }
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
-const mark = (text: string, key: string) => createHmac('sha256', key).update(text).digest()
+const signatureOf = (text: string, key: string) => createHmac('sha256', key).update(text).digest()
 const head = encode({ alg: 'HS256', typ: 'JWT' })
 
 export function signToken(claims: Claims, signing: string): string {
   const text = `${head}.${encode(claims)}`
-  return `${text}.${mark(text, signing).toString('base64url')}`
+  return `${text}.${signatureOf(text, signing).toString('base64url')}`
 }
 
 /** The claims of a token of ours, or null when it is not ours or has run out. */
@@ -23,7 +23,7 @@ export function readToken(token: string, signing: string, now = Date.now()): Cla
   const [first, second, third, more] = token.split('.')
   if (first !== head || !second || !third || more !== undefined) return null
   const given = Buffer.from(third, 'base64url')
-  const right = mark(`${first}.${second}`, signing)
+  const right = signatureOf(`${first}.${second}`, signing)
   if (given.length !== right.length || !timingSafeEqual(given, right)) return null
   const claims = JSON.parse(Buffer.from(second, 'base64url').toString()) as Claims
   return typeof claims.exp === 'number' && claims.exp * 1000 > now ? claims : null
@@ -32,7 +32,7 @@ export function readToken(token: string, signing: string, now = Date.now()): Cla
 /** A refresh token says which session it renews and how often that was renewed before: nothing of it has to be stored. */
 export function refreshToken(session: string, count: number, signing: string): string {
   const text = `${session}.${count}`
-  return `${text}.${mark(text, signing).toString('base64url')}`
+  return `${text}.${signatureOf(text, signing).toString('base64url')}`
 }
 
 export function readRefreshToken(token: string, signing: string): { session: string; count: number } | null {

@@ -2,9 +2,9 @@
 import { json, type Answer, type Call } from '../http.ts'
 import type { Catalogue, Relation } from './catalogue.ts'
 import { badRequest, manyRows, noRelation, notOne, refuse } from './refusal.ts'
-import { only, readRequest, withBody, type Ask } from './request.ts'
+import { readRequest, refuseOtherParts, withBody, type Ask } from './request.ts'
 import type { Row } from './run.ts'
-import { listed, select, table, type Put, type Source } from './select.ts'
+import { columnList, select, table, type Put, type Source } from './select.ts'
 import { callOf, insert, remove, update } from './write.ts'
 
 interface Composed {
@@ -12,28 +12,28 @@ interface Composed {
   reply: (row: Row) => Answer
 }
 
-export function compose(known: Catalogue, call: Call, put: Put): Composed {
+export function compose(catalogue: Catalogue, call: Call, put: Put): Composed {
   const path = readPath(call.path)
-  if (path.startsWith('rpc/')) return callRoutine(known, path.slice(4), call, put)
+  if (path.startsWith('rpc/')) return callRoutine(catalogue, path.slice(4), call, put)
   const ask = readRequest(call)
   const body = call.body.toString()
-  const relation = known.relations.get(path) ?? noRelation(path)
+  const relation = catalogue.relations.get(path) ?? noRelation(path)
   switch (call.method) {
     case 'GET':
-      only(ask, ...reading)
-      return rows(known, relation, `${table(path)} t`, ask, put)
+      refuseOtherParts(ask, ...readingParts)
+      return rowsAnswer(catalogue, relation, `${table(path)} t`, ask, put)
     case 'HEAD':
-      only(ask, ...reading)
-      return number(known, relation, ask, put)
+      refuseOtherParts(ask, ...readingParts)
+      return countAnswer(catalogue, relation, ask, put)
     case 'POST':
-      only(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
-      return written(relation, insert(relation, ask, body, put), ask, 201)
+      refuseOtherParts(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
+      return writeAnswer(relation, insert(relation, ask, body, put), ask, 201)
     case 'PATCH':
-      only(ask, 'select', 'filter')
-      return written(relation, update(relation, ask, body, put), ask, 200)
+      refuseOtherParts(ask, 'select', 'filter')
+      return writeAnswer(relation, update(relation, ask, body, put), ask, 200)
     case 'DELETE':
-      only(ask, 'select', 'filter')
-      return written(relation, remove(relation, ask, put), ask, 200)
+      refuseOtherParts(ask, 'select', 'filter')
+      return writeAnswer(relation, remove(relation, ask, put), ask, 200)
     default:
       return notServed(call.method)
   }
@@ -50,9 +50,9 @@ function readPath(path: string): string {
 }
 
 /** The rows as one JSON text. Where one is asked for, a second makes the database fail, which takes back what was written. */
-const asJson = (source: string, { one }: Ask, beside = '') =>
+const asJson = (source: string, { isSingle }: Ask, beside = '') =>
   `with r as (${source}) select ${
-    one
+    isSingle
       ? `case when count(*) > 1 then ('${manyRows}' || count(*) || ' rows')::int::text else string_agg(to_json(r.*)::text, '') end`
       : `coalesce(json_agg(r.*), '[]')::text`
   }${beside} from r`
@@ -62,10 +62,10 @@ const answer = (status: number, text: string | null | undefined): Answer =>
     ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text }
     : json(406, notOne('0 rows'))
 
-const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
+const readingParts = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
 
-function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
-  const { page, count } = select(known, source, from, ask, put)
+function rowsAnswer(catalogue: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
+  const { page, count } = select(catalogue, source, from, ask, put)
   if (!ask.parts.has('count')) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
   return {
     text: asJson(page, ask, `, count(*)::text, (${count})::text`),
@@ -81,22 +81,22 @@ function counted(text: string | null | undefined, offset: number, here: number, 
   return { status, headers: { ...headers, 'content-range': `${range}/${all}` }, body }
 }
 
-function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
-  const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)
+function countAnswer(catalogue: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
+  const { count } = select(catalogue, relation, `${table(relation.name)} t`, ask, put)
   return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
 }
 
-function written(relation: Relation, write: string, ask: Ask, status: number): Composed {
-  if (ask.back)
+function writeAnswer(relation: Relation, write: string, ask: Ask, status: number): Composed {
+  if (ask.returnsRows)
     return {
-      text: asJson(`${write} returning ${listed(relation, ask.columns, 't')}`, ask),
+      text: asJson(`${write} returning ${columnList(relation, ask.columns, 't')}`, ask),
       reply: ([text]) => answer(status, text),
     }
-  if (ask.one) badRequest('One row is asked for, but no columns of it.')
+  if (ask.isSingle) badRequest('One row is asked for, but no columns of it.')
   return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
-function callRoutine(known: Catalogue, name: string, sent: Call, put: Put): Composed {
+function callRoutine(catalogue: Catalogue, name: string, sent: Call, put: Put): Composed {
   const { method } = sent
   if (method !== 'POST' && method !== 'GET') notServed(method)
   const asked = method === 'GET' ? withBody(sent) : sent
@@ -105,13 +105,13 @@ function callRoutine(known: Catalogue, name: string, sent: Call, put: Put): Comp
     routine: { answers, reads },
     from,
     call,
-  } = callOf(known, name, asked.body.toString(), put)
+  } = callOf(catalogue, name, asked.body.toString(), put)
   if (method === 'GET' && !reads) refuse(405, '25006', `"${name}" may write, so it is called with POST.`)
   if (typeof answers !== 'string') {
-    only(ask, ...reading)
-    return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
+    refuseOtherParts(ask, ...readingParts)
+    return rowsAnswer(catalogue, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
   }
-  only(ask)
+  refuseOtherParts(ask)
   if (answers === 'nothing') return { text: `select ${call} from ${from}`, reply: () => ({ status: 204 }) }
   return {
     text: `select coalesce(to_json(${call}), 'null')::text from ${from}`,

@@ -29,14 +29,14 @@ export async function restService({
   pool: pg.Pool
   keys: Keys
 }): Promise<(call: Call) => Promise<Answer>> {
-  let known = await readCatalogue(pool)
+  let catalogue = await readCatalogue(pool)
   const inTurn = turns(pool.options.max ?? 1)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {
     const values: string[] = []
-    const { text, reply } = compose(known, call, value => `$${values.push(value)}`)
+    const { text, reply } = compose(catalogue, call, value => `$${values.push(value)}`)
     const asker = { who: caller.sub ?? call.from, isLeft: call.isLeft }
-    return reply(await inTurn(call.path, asker, () => run(pool, caller, known.mark, { text, values }, asker)))
+    return reply(await inTurn(call.path, asker, () => run(pool, caller, catalogue.mark, { text, values }, asker)))
   }
 
   return async call => {
@@ -47,7 +47,7 @@ export async function restService({
       if (caller.role === 'anon') return refuse(401, '42501', 'Sign in first.')
       return await answer(call, caller).catch(async (error: { code?: string }) => {
         if (!aboutNames.has(error.code ?? '')) throw error
-        known = await readCatalogue(pool)
+        catalogue = await readCatalogue(pool)
         return answer(call, caller)
       })
     } catch (error) {

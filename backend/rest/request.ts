@@ -2,14 +2,14 @@
 import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
-export interface Test {
+export interface Filter {
   column: string
   not: boolean
   operator: string
   value: string | string[]
 }
 /** A test, or several of which all or one have to hold. */
-export type Condition = Test | { not: boolean; join: string; of: Condition[] }
+export type Condition = Filter | { not: boolean; join: string; of: Condition[] }
 
 /** Which rows, in which order, and how many of them. */
 export interface Range {
@@ -39,20 +39,20 @@ export interface Ask extends Range {
   /** Whether a column that some rows lack takes its default there. */
   defaults: boolean
   /** Whether written rows come back. */
-  back: boolean
+  returnsRows: boolean
   /** Whether the answer is exactly one row. */
-  one: boolean
-  /** The parts that the request uses: one that means nothing to it is refused, not ignored (`only`). */
+  isSingle: boolean
+  /** The parts that the request uses: one that means nothing to it is refused, not ignored (`refuseOtherParts`). */
   parts: Set<string>
 }
 
 /** One answer holds no more rows than this. */
-export const cap = 1000
+export const maxRows = 1000
 
 /** The most embedded relations, and the most columns and tests in all. Pages need far fewer, and the database would plan more for seconds. */
 const [mostRelations, mostParts] = [8, 300]
 
-const everything = (): Range => ({ where: [], order: [], limit: cap, offset: 0 })
+const everything = (): Range => ({ where: [], order: [], limit: maxRows, offset: 0 })
 
 export function readRequest({ query, headers }: Call): Ask {
   const ask: Ask = {
@@ -63,8 +63,8 @@ export function readRequest({ query, headers }: Call): Ask {
     conflict: null,
     duplicates: 'refuse',
     defaults: false,
-    back: false,
-    one: false,
+    returnsRows: false,
+    isSingle: false,
     parts: new Set(),
   }
   const parameters = new URLSearchParams(query)
@@ -77,9 +77,9 @@ export function readRequest({ query, headers }: Call): Ask {
   if (ask.embedded.length > mostRelations || parts > mostParts) badRequest('This asks for too much at once.')
 
   const accept = headers['accept'] ?? '*/*'
-  ask.one = accept === 'application/vnd.pgrst.object+json'
+  ask.isSingle = accept === 'application/vnd.pgrst.object+json'
   const rows = accept.split(',').some(kind => /^\s*(\*\/\*|application\/json)\s*(;|$)/.test(kind))
-  if (!ask.one && !rows) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
+  if (!ask.isSingle && !rows) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
   const schema = headers['content-profile'] ?? headers['accept-profile'] ?? 'public'
   if (schema !== 'public') refuse(406, 'PGRST106', `There is no schema "${schema}" here.`)
   return ask
@@ -99,7 +99,7 @@ export function withBody(call: Call): Call {
 }
 
 /** Refuses a request with a part that means nothing to it. */
-export function only(ask: Ask, ...parts: string[]): void {
+export function refuseOtherParts(ask: Ask, ...parts: string[]): void {
   for (const part of ask.parts) if (!parts.includes(part)) badRequest(`"${part}" means nothing to this request.`)
 }
 
@@ -131,7 +131,7 @@ function readRange(name: string, value: string, range: Range): void {
       range.order = value.split(',').map(readOrder)
       break
     case 'limit':
-      range.limit = Math.min(wholeNumber(name, value), cap)
+      range.limit = Math.min(wholeNumber(name, value), maxRows)
       break
     case 'offset':
       range.offset = wholeNumber(name, value)
@@ -150,7 +150,7 @@ function readWish(wish: string, ask: Ask): void {
     case 'return=minimal':
       return
     case 'return=representation':
-      ask.back = true
+      ask.returnsRows = true
       return
     case 'resolution=merge-duplicates':
       ask.duplicates = 'merge'
@@ -198,7 +198,7 @@ function readOrder(text: string): Ask['order'][number] {
 }
 
 /** `not.ilike.*oil*` */
-function readTest(column: string, text: string): Test {
+function readTest(column: string, text: string): Filter {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
   const test = { column, not: not !== undefined, operator: operator! }
@@ -208,7 +208,7 @@ function readTest(column: string, text: string): Test {
   return { ...test, value: values }
 }
 
-const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
+const unescaped = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 /**
  * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and quotes count only
@@ -222,7 +222,7 @@ function readList(column: string, text: string, from = 0): { values: string[]; e
   item.lastIndex = opening.test(text) ? opening.lastIndex : text.length
   for (let end = ','; end === ',';) {
     const [, quoted, bare, next] = item.exec(text) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
-    values.push(quoted === undefined ? bare! : plain(quoted))
+    values.push(quoted === undefined ? bare! : unescaped(quoted))
     end = next!
   }
   return { values: values.join() ? values : [], end: item.lastIndex }
@@ -234,7 +234,7 @@ const deepest = 50
 /** `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks count for nothing where a filter begins. */
 function readGroup(text: string): Condition[] {
   let at = 0
-  function take(sign: RegExp): RegExpExecArray | null {
+  function match(sign: RegExp): RegExpExecArray | null {
     sign.lastIndex = at
     const found = sign.exec(text)
     if (found) at = sign.lastIndex
@@ -244,26 +244,26 @@ function readGroup(text: string): Condition[] {
 
   function group(depth: number): Condition[] {
     if (depth > deepest) badRequest('The filters are nested too deeply.')
-    if (!take(/\([ \t]*/y)) unreadable()
+    if (!match(/\([ \t]*/y)) unreadable()
     const all: Condition[] = []
     do all.push(one(depth))
-    while (take(/,[ \t]*/y))
-    if (!take(/\)/y)) unreadable()
+    while (match(/,[ \t]*/y))
+    if (!match(/\)/y)) unreadable()
     return all
   }
 
   function one(depth: number): Condition {
-    const joined = take(/(not\.)?(and|or)(?=\()/y)
+    const joined = match(/(not\.)?(and|or)(?=\()/y)
     if (joined) return { not: joined[1] !== undefined, join: joined[2]!, of: group(depth + 1) }
-    const [, column, not, operator] = take(/([^.,()]+)\.(not\.)?([a-z]+)\./y) ?? unreadable()
+    const [, column, not, operator] = match(/([^.,()]+)\.(not\.)?([a-z]+)\./y) ?? unreadable()
     const test = { column: column!, not: not !== undefined, operator: operator! }
     if (operator === 'in') {
       const { values, end } = readList(column!, text, at)
       at = end
       return { ...test, value: values }
     }
-    const [, quoted, bare] = take(/(?:"((?:[^"\\]|\\.)*)"(?=[,)])|(\{[^{}]*\}(?=[,)])|[^,)]*))/sy)!
-    return { ...test, value: quoted === undefined ? bare! : plain(quoted) }
+    const [, quoted, bare] = match(/(?:"((?:[^"\\]|\\.)*)"(?=[,)])|(\{[^{}]*\}(?=[,)])|[^,)]*))/sy)!
+    return { ...test, value: quoted === undefined ? bare! : unescaped(quoted) }
   }
 
   const all = group(0)

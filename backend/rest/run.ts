@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
 import { borrow, longestSilence } from '../engine.ts'
-import { stayed, type Asker } from '../gate.ts'
+import { throwIfLeft, type Asker } from '../gate.ts'
 import { newest } from './catalogue.ts'
 
 interface Statement {
@@ -36,7 +36,7 @@ export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Stat
   borrow(
     pool,
     client => {
-      stayed(asker)
+      throwIfLeft(asker)
       return send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
     },
     longestSilence,
@@ -45,11 +45,11 @@ export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Stat
 /** Sends all statements before it waits, and answers the last one's row. */
 function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
   return new Promise((resolve, reject) => {
-    let forget = () => {}
+    let dropStatements = () => {}
     let row: Row = []
     let done = 0
     const fail = (error: Error) => {
-      forget()
+      dropStatements()
       reject(error)
     }
     const query = {
@@ -66,7 +66,7 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         wire.sync()
         wire.stream.uncork?.()
         // After a failure the statements are dropped: each plan takes half a megabyte, and may never be asked for again.
-        forget = () => {
+        dropStatements = () => {
           for (const name of names) {
             wire.close({ type: 'S', name })
             ready.delete(name)

@@ -1,7 +1,7 @@
 // From what a request asks to the SQL that reads it. Names come from the catalogue, values are parameters.
 import type { Catalogue, Link } from './catalogue.ts'
 import { badRequest, noColumn, refuse } from './refusal.ts'
-import { cap, type Ask, type Condition, type Embedded, type Range, type Test } from './request.ts'
+import { maxRows, type Ask, type Condition, type Embedded, type Filter, type Range } from './request.ts'
 
 /** Whatever has columns: a relation, or the rows of a function. */
 export interface Source {
@@ -20,7 +20,7 @@ export const column = (source: Source, name: string) =>
   source.columns.has(name) ? quote(name) : noColumn(source.name, name)
 
 /** Columns as a list, `*` for all of them. */
-export const listed = (source: Source, columns: string[], alias: string) =>
+export const columnList = (source: Source, columns: string[], alias: string) =>
   columns.map(name => `${alias}.${name === '*' ? name : column(source, name)}`).join(', ')
 
 const operators = new Map([
@@ -37,12 +37,12 @@ const operators = new Map([
 ])
 
 /** The word that `is` compares with. It becomes part of the statement itself, so only these four are taken. */
-function state(name: string, value: string): string {
+function isWord(name: string, value: string): string {
   if (['null', 'true', 'false', 'unknown'].includes(value)) return value
   return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)
 }
 
-function test(source: Source, alias: string, { column: name, not, operator, value }: Test, put: Put): string {
+function filterSql(source: Source, alias: string, { column: name, not, operator, value }: Filter, put: Put): string {
   const subject = `${alias}.${column(source, name)}`
   const sign = operators.get(operator)
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
@@ -50,7 +50,7 @@ function test(source: Source, alias: string, { column: name, not, operator, valu
     typeof value !== 'string'
       ? `${subject} = any (${put(list(value))})`
       : operator === 'is'
-        ? `${subject} is ${state(name, value)}`
+        ? `${subject} is ${isWord(name, value)}`
         : sign
           ? `${subject} ${sign} ${put(sign.endsWith('like') ? pattern(value) : value)}`
           : badRequest(`There is no filter "${operator}".`)
@@ -63,59 +63,59 @@ function pattern(value: string): string {
   return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')
 }
 
-export function where(source: Source, alias: string, conditions: Condition[], put: Put, join = 'and'): string {
+export function whereSql(source: Source, alias: string, conditions: Condition[], put: Put, join = 'and'): string {
   const all = conditions.map(one =>
     'of' in one
-      ? `${one.not ? 'not ' : ''}(${where(source, alias, one.of, put, one.join)})`
-      : test(source, alias, one, put),
+      ? `${one.not ? 'not ' : ''}(${whereSql(source, alias, one.of, put, one.join)})`
+      : filterSql(source, alias, one, put),
   )
   return all.join(` ${join} `) || 'true'
 }
 
-function part(source: Source, alias: string, { order, limit, offset }: Range): string {
+function orderAndLimit(source: Source, alias: string, { order, limit, offset }: Range): string {
   const by = order.map(({ column: name, way }) => `${alias}.${column(source, name)} ${way}`).join(', ')
   return `${by && ` order by ${by}`} limit ${limit} offset ${offset}`
 }
 
 /** Reads from `from`, whose rows go by the name `t`. */
 export function select(
-  known: Catalogue,
+  catalogue: Catalogue,
   source: Source,
   from: string,
   ask: Ask,
   put: Put,
 ): { page: string; count: string } {
-  const columns = ask.columns.length ? [listed(source, ask.columns, 't')] : []
+  const columns = ask.columns.length ? [columnList(source, ask.columns, 't')] : []
   const joins = ask.embedded.map((embedded, i) => {
-    const { shown, join } = embed(known, source, embedded, `e${i}`, put)
+    const { shown, join } = embed(catalogue, source, embedded, `e${i}`, put)
     columns.push(`${shown} as ${quote(embedded.relation)}`)
     return join
   })
-  const all = `from ${[from, ...joins].join(' ')} where ${where(source, 't', ask.where, put)}`
+  const all = `from ${[from, ...joins].join(' ')} where ${whereSql(source, 't', ask.where, put)}`
   return {
-    page: `select ${columns.join(', ')} ${all}${part(source, 't', ask)}`,
+    page: `select ${columns.join(', ')} ${all}${orderAndLimit(source, 't', ask)}`,
     count: `select count(*) ${all}`,
   }
 }
 
 /** A parent's columns as an object; children as a list of rows, or their number as the client expects it: `[{"count": 3}]`. */
-function embed(known: Catalogue, source: Source, embedded: Embedded, alias: string, put: Put) {
+function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, put: Put) {
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
-  const link = linkBetween(known, source.name, embedded)
-  const other = known.relations.get(relation)!
+  const link = linkBetween(catalogue, source.name, embedded)
+  const other = catalogue.relations.get(relation)!
   const children = link.from === relation
   const isNumber = children && columns.join() === 'count'
-  const isCut = order.length > 0 || limit < cap || offset > 0
+  const isCut = order.length > 0 || limit < maxRows || offset > 0
   if (isNumber ? inner || isCut : !children && isCut)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
   const [mine, theirs] = children ? [link.targets, link.columns] : [link.columns, link.targets]
   const joined = mine.map((name, i) => `o.${quote(theirs[i]!)} = t.${quote(name)}`).join(' and ')
-  const from = `from ${table(relation)} o where ${joined} and ${where(other, 'o', conditions, put)}`
+  const from = `from ${table(relation)} o where ${joined} and ${whereSql(other, 'o', conditions, put)}`
   if (isNumber) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
-  const rows = `select ${listed(other, columns, 'o')} ${from}`
+  const rows = `select ${columnList(other, columns, 'o')} ${from}`
   const lateral = (what: string) => `${inner ? '' : 'left '}join lateral (${what}) ${alias} on true`
   if (!children) return { shown: `to_json(${alias}.*)`, join: lateral(rows) }
-  const list = `select coalesce(json_agg(c.*), '[]') as list from (${rows}${part(other, 'o', embedded)}) c`
+  const list = `select coalesce(json_agg(c.*), '[]') as list from (${rows}${orderAndLimit(other, 'o', embedded)}) c`
   return { shown: `${alias}.list`, join: lateral(inner ? `${list} having count(*) > 0` : list) }
 }
 

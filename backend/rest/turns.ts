@@ -16,9 +16,9 @@ export function turns(most: number): Turns {
   return async (name, asker, work) => {
     const own = names.get(name) ?? gate(Math.ceil(most / 4), () => names.delete(name))
     names.set(name, own)
-    return own.pass(asker, async () => {
+    return own.run(asker, async () => {
       try {
-        return await all.pass(asker, work)
+        return await all.run(asker, work)
       } catch (error) {
         if (isLocked(error)) own.clear(error)
         throw error

@@ -2,7 +2,7 @@
 import type { Catalogue, Relation, Routine } from './catalogue.ts'
 import { badBody, refuse } from './refusal.ts'
 import type { Ask } from './request.ts'
-import { column, quote, table, where, type Put } from './select.ts'
+import { column, quote, table, whereSql, type Put } from './select.ts'
 
 const isRow = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -15,13 +15,13 @@ function parse(body: string): unknown {
     return badBody('The body is not JSON.')
   }
   // Postgres reads nested values by recursion; the embedded one has little stack for it.
-  return deeper(value, 100) ? badBody('The body is nested too deeply.') : value
+  return isDeeper(value, 100) ? badBody('The body is nested too deeply.') : value
 }
 
-const deeper = (value: unknown, levels: number): boolean =>
+const isDeeper = (value: unknown, levels: number): boolean =>
   typeof value === 'object' &&
   value !== null &&
-  (levels === 0 || Object.values(value).some(one => deeper(one, levels - 1)))
+  (levels === 0 || Object.values(value).some(one => isDeeper(one, levels - 1)))
 
 export function insert(relation: Relation, ask: Ask, body: string, put: Put): string {
   const sent = parse(body)
@@ -61,15 +61,15 @@ export function update(relation: Relation, ask: Ask, body: string, put: Put): st
   const changes = Object.keys(row)
     .map(one => `${column(relation, one)} = n.${quote(one)}`)
     .join(', ')
-  return `update ${name} t set ${changes} from json_populate_record(null::${name}, ${put(body)}) n where ${filtered(relation, ask, put)}`
+  return `update ${name} t set ${changes} from json_populate_record(null::${name}, ${put(body)}) n where ${requiredWhere(relation, ask, put)}`
 }
 
 export const remove = (relation: Relation, ask: Ask, put: Put) =>
-  `delete from ${table(relation.name)} t where ${filtered(relation, ask, put)}`
+  `delete from ${table(relation.name)} t where ${requiredWhere(relation, ask, put)}`
 
-const filtered = (relation: Relation, { where: conditions }: Ask, put: Put) =>
+const requiredWhere = (relation: Relation, { where: conditions }: Ask, put: Put) =>
   conditions.length
-    ? where(relation, 't', conditions, put)
+    ? whereSql(relation, 't', conditions, put)
     : refuse(400, '21000', 'An update or a delete needs a filter.')
 
 /** The function of this name that takes these arguments; `call` calls it beside `from`, where its arguments are columns. */

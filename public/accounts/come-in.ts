@@ -1,9 +1,17 @@
 // Opens the page for the person who has signed in: finds the territory, reads its list, and opens the account that the address may name.
-import { client, isForReps, isOthers, notYours, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
+import {
+  client,
+  isForReps,
+  isOthersTerritory,
+  readTerritories,
+  sayNotYours,
+  settleTerritory,
+  yourLogin,
+} from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { askVisits } from './history/card.ts'
-import { askDetails, loadList, readList, readTenant } from './load.ts'
+import { askDetails, loadList, readDistributorRules, readList } from './load.ts'
 import { openAccount } from './record/open.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
@@ -13,8 +21,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   const wanted = rnParam('t') ?? territory_id ?? null
   // Sent first: without the territory the page can't go on, and a browser sends only six requests at a time.
-  const place = territoryOf(wanted)
-  readTenant()
+  const territory = territoryOf(wanted)
+  readDistributorRules()
   // The list is requested for the territory in the address before anybody has checked that there is one.
   if (wanted) readList.begin(wanted)
   const territories = Promise.resolve(readTerritories())
@@ -22,11 +30,11 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     askDetails.begin(page.WANT_A)
     askVisits.begin(page.WANT_A)
   }
-  const [id, isBarred] = await Promise.all([place, wanted ? isOthers(wanted, me) : false])
+  const [id, isBarred] = await Promise.all([territory, wanted ? isOthersTerritory(wanted, me) : false])
   const asked = { page: 'accounts.html', what: 'Accounts belong to a territory' }
   page.TERR = await settleTerritory(me, id, asked, territories)
   if (!page.TERR) return
-  if (isBarred && page.TERR.id === wanted) return notYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
+  if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
   await loadList()
   if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
   else show('list')

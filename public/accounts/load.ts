@@ -1,8 +1,8 @@
 // Reads what the page shows: the list first, then, in the background, what the accounts' records are filled from.
-import { isLive, lots, RN_DATA, rnFetchAll } from '../data/index.ts'
+import { batches, isLive, RN_DATA, rnFetchAll } from '../data/index.ts'
 import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
-import { $, assign, rnRested } from '../theme/index.ts'
+import { $, assign, whenIdle } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, noteMissing, page, type Detail } from './state.ts'
 import { showing } from './views.ts'
 
@@ -27,7 +27,7 @@ export const readList = early((territory: string) =>
   ]),
 )
 
-/** Reads and draws the list. The details of all accounts are still being read when it resolves (`sweep`). What could not be read stays as it was. */
+/** Reads and draws the list. The details of all accounts are still being read when it resolves (`readAllDetails`). What could not be read stays as it was. */
 export const loadList = newest(
   () => readList(page.TERR!.id),
   async ([accounts, settings, lists, types, requests, carried]) => {
@@ -50,10 +50,10 @@ export const loadList = newest(
     if (page.WANT_A && !showing()) {
       await changed('list')
       // The account that the address names opens first. What else the list needs, such as last calls, is read after that.
-      void rnRested().then(() => changed('read'))
+      void whenIdle().then(() => changed('read'))
     } else await changed('list', 'read')
     // Started last, so that what the list itself still lacks is requested first.
-    page.DETAIL_READY = sweep()
+    page.DETAIL_READY = readAllDetails()
     return isLive(accounts)
   },
 )
@@ -64,28 +64,28 @@ export async function loadAll(): Promise<void> {
   await page.DETAIL_READY
 }
 
-let sweeping = 0
+let lastSweep = 0
 
 /** Reads the details of all accounts in the background, in batches. The list, or a record that somebody opens, never has to wait for all of them. */
-async function sweep(): Promise<void> {
-  const mine = ++sweeping
+async function readAllDetails(): Promise<void> {
+  const mine = ++lastSweep
   $('sweeping').hidden = false
   // Without signal there is no reason to wait: the device's copies answer at once, and a record that is opening needs them.
-  if (!RN_DATA.wasOffline) await rnRested()
+  if (!RN_DATA.wasOffline) await whenIdle()
   const catalogue = readCatalogue()
-  for (const some of lots([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
-    if (mine === sweeping) await readDetails(some)
+  for (const some of batches([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
+    if (mine === lastSweep) await readDetails(some)
   }
-  await Promise.all([catalogue, tenant])
-  if (mine === sweeping) $('sweeping').hidden = true
+  await Promise.all([catalogue, distributorRules])
+  if (mine === lastSweep) $('sweeping').hidden = true
 }
 
 /** For each reading of details under way: the accounts that were saved after it was sent. Its answer is out of date for them. */
-const overtaken = new Set<Set<string>>()
+const outdatedReads = new Set<Set<string>>()
 
 /** Tells that an account was just saved: answers that are still on their way are older than what the page knows of it now. */
-export function wrote(account: string): void {
-  for (const written of overtaken) written.add(account)
+export function noteAccountSaved(account: string): void {
+  for (const written of outdatedReads) written.add(account)
   loadList.outdate()
 }
 
@@ -109,13 +109,13 @@ export const askDetails = early((list: string) => {
 /** What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
   const written = new Set<string>()
-  overtaken.add(written)
+  outdatedReads.add(written)
   const [contacts, people, shelf, costs] = await askDetails(all.join(' '))
-  overtaken.delete(written)
+  outdatedReads.delete(written)
   const accounts = all.filter(id => !written.has(id))
-  keep('contacts', accounts, page.CONTACTS, contacts)
-  keep('people', accounts, page.EMPLOYEES, people)
-  keep('shelf', accounts, page.SHELVES, shelf)
+  storeDetail('contacts', accounts, page.CONTACTS, contacts)
+  storeDetail('people', accounts, page.EMPLOYEES, people)
+  storeDetail('shelf', accounts, page.SHELVES, shelf)
   if (!costs.error) for (const [id, some] of byAccount(accounts, costs.data)) page.COSTS.set(id, some)
 }
 
@@ -140,9 +140,9 @@ export async function readAgain(account: string): Promise<boolean> {
 
 async function readSettings(account: string): Promise<void> {
   const written = new Set<string>()
-  overtaken.add(written)
+  outdatedReads.add(written)
   const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
-  overtaken.delete(written)
+  outdatedReads.delete(written)
   if (!isLive(answer) || written.has(account)) return
   page.READ.settings.add(account)
   if (answer.data) page.SETTINGS.set(account, answer.data)
@@ -154,7 +154,7 @@ interface Answer<R> {
   statusText: string
 }
 
-function keep<R extends { account_id: string }>(
+function storeDetail<R extends { account_id: string }>(
   detail: Detail,
   accounts: string[],
   into: Map<string, R[]>,
@@ -190,12 +190,12 @@ async function askCatalogue(): Promise<void> {
   await changed('catalogue')
 }
 
-/** Resolves when `readTenant` is done. */
-export let tenant: Promise<void> = Promise.resolve()
+/** Resolves when `readDistributorRules` is done. */
+export let distributorRules: Promise<void> = Promise.resolve()
 
 /** Reads the distributor's own rules. They depend only on who has signed in, so they are requested before the territory is known. */
-export function readTenant(): void {
-  tenant = (async () => {
+export function readDistributorRules(): void {
+  distributorRules = (async () => {
     const can = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true
     const [settings, terms, spiffs] = await Promise.all([
       client

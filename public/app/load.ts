@@ -4,8 +4,8 @@ import { client, newest, readCoverage } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { byName } from './people/places.ts'
-import { reaches } from './people/reach.ts'
-import { changed, page, take } from './state.ts'
+import { mayReadStores } from './people/reach.ts'
+import { changed, keepAnswer, page } from './state.ts'
 
 /**
  * Reads everybody whom this login may see, and the territories that they oversee. All callers share this one reading, so that an older answer never
@@ -20,10 +20,10 @@ const loadPeople = newest(
       readCoverage(),
     ]),
   ([people, coverage]) => {
-    take('profiles', people, rows => {
+    keepAnswer('profiles', people, rows => {
       page.PROFS = byName(rows)
     })
-    take('coverage', coverage, rows => {
+    keepAnswer('coverage', coverage, rows => {
       page.ASSIGNS = rows
     })
   },
@@ -62,30 +62,30 @@ function readOrganisation() {
 export const loadTerritories = newest(
   readOrganisation,
   async ([territories, accounts, settings, territorySettings, vans, grants, organisation]) => {
-    take('territories', territories, rows => {
+    keepAnswer('territories', territories, rows => {
       page.TERRS = rows
     })
-    take('distributor', organisation, ({ name }) => {
+    keepAnswer('distributor', organisation, ({ name }) => {
       page.ORG_NAME = name
     })
-    take('territory settings', territorySettings, rows => {
+    keepAnswer('territory settings', territorySettings, rows => {
       page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
     })
-    take('vans', vans, rows => {
+    keepAnswer('vans', vans, rows => {
       page.VANS = grouped(rows, ({ territory_id }) => territory_id)
     })
-    take('grants', grants, rows => {
+    keepAnswer('grants', grants, rows => {
       page.SEES_ALL = rows.length > 0
     })
-    take('accounts', accounts, rows => {
+    keepAnswer('accounts', accounts, rows => {
       page.ACCT_BY = grouped(rows, ({ territory_id }) => territory_id ?? '')
     })
-    take('account settings', settings, rows => {
+    keepAnswer('account settings', settings, rows => {
       page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
       page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
     })
     const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
-    page.VIEWING = page.TERRS.find(({ id }) => id === viewed && reaches(id)) ?? null
+    page.VIEWING = page.TERRS.find(({ id }) => id === viewed && mayReadStores(id)) ?? null
     page.WANT_T = null
     await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
     return !page.FAILED.size

@@ -1,5 +1,5 @@
 // Opens the view that belongs to the role of the person who has signed in.
-import { inTime, isLedToStore, noAccess } from '../page/index.ts'
+import { noAccess, sentToStorePage, waitBriefly } from '../page/index.ts'
 import { rnLevel, rnParam, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { loadTerritories } from './load.ts'
@@ -7,14 +7,14 @@ import { changed, page } from './state.ts'
 import { show } from './views.ts'
 
 export async function open({ role }: Partial<Profile>): Promise<void> {
-  if (isLedToStore(role)) return
+  if (sentToStorePage(role)) return
   page.LEVEL = rnLevel(role)
   if (!page.LEVEL) return leadAway(role)
   await changed('place')
   await loadTerritories()
   void changed('arrival')
   // The first view waits for the calls of today: drawn later, they would move a tile away from under the thumb.
-  if (!rnParam('v')) await inTime(page.TODAY)
+  if (!rnParam('v')) await waitBriefly(page.TODAY)
   show(rnParam('v') ?? (page.VIEWING ? 'home' : null), { replace: true })
 }
 

@@ -1,5 +1,5 @@
 // What the home page knows, as one record. Code that changes it calls `changed`, and the cards that show it redraw themselves.
-import { isLive, type Reading, type Row } from '../data/index.ts'
+import { isLive, type ReadResult, type Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { RN_RECOVERY_LINK, rnParam, type GrantableRole, type Profile } from '../session/index.ts'
 import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
@@ -102,7 +102,7 @@ type Part =
 export const { whenChanged, changed } = changes<Part>()
 
 /** Keeps what a read answered; what could not be read stays as it was. */
-export function take<T>(read: OrgRead, answer: Reading & { data: T | null }, keep: (data: T) => void): void {
+export function keepAnswer<T>(read: OrgRead, answer: ReadResult & { data: T | null }, keep: (data: T) => void): void {
   if (isLive(answer)) page.FAILED.delete(read)
   else page.FAILED.add(read)
   if (!answer.error && answer.data) keep(answer.data)

@@ -19,8 +19,8 @@ export interface Tile {
 const isIdle = (words: string | null = '') => !/\d/.test(words ?? '')
 
 function tile({ key, title, text, badge, to, off }: Tile): Markup {
-  const stands = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
-  const inside = html`<b>${title}</b>${stands}<span class="about">${text}</span>`
+  const badgeHtml = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
+  const inside = html`<b>${title}</b>${badgeHtml}<span class="about">${text}</span>`
   if (off) return html`<div class="tile off" data-go="${key}">${inside}</div>`
   return to
     ? html`<a class="tile" data-go="${key}" href="${to}">${inside}</a>`

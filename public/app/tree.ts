@@ -22,7 +22,7 @@ function treeToggle(id: string): void {
 
 const nodesIn = (host: Element) => [...host.querySelectorAll<HTMLElement>('.node')]
 
-function turn(node: HTMLElement): void {
+function toggleNode(node: HTMLElement): void {
   treeToggle(node.dataset.node!)
   const shut = node.classList.toggle('shut')
   node.querySelector('.turn')!.setAttribute('aria-expanded', String(!shut))
@@ -31,19 +31,19 @@ function turn(node: HTMLElement): void {
 const shutIn = (host: Element) => nodesIn(host).filter(node => node.matches('.shut'))
 
 /** Opens every branch of a tree, or shuts them all when none is shut. */
-export function turnWhole(host: Element): void {
+export function toggleAll(host: Element): void {
   const shut = shutIn(host)
-  for (const node of shut.length ? shut : nodesIn(host)) turn(node)
+  for (const node of shut.length ? shut : nodesIn(host)) toggleNode(node)
 }
 
-/** The words on the button that calls `turnWhole`: what it would do now. */
-export const turnWords = (host: Element): string => (shutIn(host).length ? 'Expand all' : 'Collapse all')
+/** The words on the button that calls `toggleAll`: what it would do now. */
+export const toggleAllWords = (host: Element): string => (shutIn(host).length ? 'Expand all' : 'Collapse all')
 
 /** A tap on a heading opens or shuts its branch, unless it hits a link or button in the heading. */
 export function wireTree(host: HTMLElement): void {
   host.addEventListener('click', event => {
     const pressed = event.target as Element
     const head = pressed.closest('.tog')
-    if (head && !pressed.closest('a, button:not(.turn), input')) turn(head.parentElement!)
+    if (head && !pressed.closest('a, button:not(.turn), input')) toggleNode(head.parentElement!)
   })
 }

@@ -1,11 +1,11 @@
 // The page's views behind one address: which one shows, and how Back steps through them.
-import { inTime } from '../page/index.ts'
+import { waitBriefly } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
 import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
 import type { Card } from './card.ts'
 import { DOMAINS } from './distributor/domains.ts'
 import { loadTerritories } from './load.ts'
-import { reaches } from './people/reach.ts'
+import { mayReadStores } from './people/reach.ts'
 import { changed, page, whenChanged, type Territory } from './state.ts'
 
 let cards: Card[] = []
@@ -44,7 +44,7 @@ async function openView(key: string): Promise<void> {
   page.OPENING = true
   try {
     rnBarStart(0, true)
-    await inTime(read(key))
+    await waitBriefly(read(key))
     await rnBarDone()
     show(key, { loaded: true })
   } finally {
@@ -53,14 +53,14 @@ async function openView(key: string): Promise<void> {
 }
 
 /** Redraws the page for one territory, or with null for all. Answers false when the person has gone elsewhere meanwhile. */
-async function turnTo(territory: Territory | null): Promise<boolean> {
+async function showTerritory(territory: Territory | null): Promise<boolean> {
   const address = location.href
   page.VIEWING = territory
   void changed('place')
   rnLoading(true)
   try {
     await loadTerritories()
-    await inTime(page.TODAY)
+    await waitBriefly(page.TODAY)
   } finally {
     rnLoading(false)
   }
@@ -69,11 +69,11 @@ async function turnTo(territory: Territory | null): Promise<boolean> {
 }
 
 export async function openTerritory(id: string): Promise<void> {
-  if (await turnTo(page.TERRS.find(territory => territory.id === id) ?? null)) show('home')
+  if (await showTerritory(page.TERRS.find(territory => territory.id === id) ?? null)) show('home')
 }
 
 async function leaveTerritory(): Promise<void> {
-  if (await turnTo(null)) show('territories')
+  if (await showTerritory(null)) show('territories')
 }
 
 async function showAddress(): Promise<void> {
@@ -82,8 +82,9 @@ async function showAddress(): Promise<void> {
   const view = rnParam('v')
   if (view) return show(view, { replace: true })
   const id = rnParam('t')
-  const territory = page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id && reaches(id)) ?? null
-  if (territory?.id !== page.VIEWING?.id && !(await turnTo(territory))) return
+  const territory =
+    page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id && mayReadStores(id)) ?? null
+  if (territory?.id !== page.VIEWING?.id && !(await showTerritory(territory))) return
   show(territory ? 'home' : null, { replace: true })
 }
 

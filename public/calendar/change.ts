@@ -1,6 +1,6 @@
 // Changes of the plan run one at a time, and each ends by reading the plan again: the next one has to see where the calls are.
 import { rnLoading } from '../theme/index.ts'
-import { numbered } from './drag/order.ts'
+import { orderSaved } from './drag/order.ts'
 import { loadAll } from './load.ts'
 import { fail, say } from './message.ts'
 import { page } from './state.ts'
@@ -12,7 +12,7 @@ export interface Answer {
   status: number
 }
 
-export const MOVED_ON = 'That has changed in the meantime. This is how it stands now.'
+export const CHANGED_WORDS = 'That has changed in the meantime. This is how it stands now.'
 
 let last: Promise<unknown> = Promise.resolve()
 
@@ -25,8 +25,7 @@ export function inTurn<T>(act: () => Promise<T>): Promise<T> {
   return next
 }
 
-/** Shows the loading bar at the top of the page while `work` runs. */
-export async function atWork<T>(work: () => Promise<T>): Promise<T> {
+export async function withLoadingBar<T>(work: () => Promise<T>): Promise<T> {
   rnLoading(true)
   try {
     return await work()
@@ -37,20 +36,20 @@ export async function atWork<T>(work: () => Promise<T>): Promise<T> {
 
 /**
  * Runs a write, then reads the plan again unless the write was refused. Answers whether the change was made, and tells the person why not. Where no
- * row came back, `shows` looks for the change on the plan: the answer may have been lost, or the browser has sent the write twice and the second one
+ * row came back, `isOnPlan` looks for the change on the plan: the answer may have been lost, or the browser has sent the write twice and the second one
  * found nothing left to change.
  */
-export const change = (write: () => PromiseLike<Answer>, shows: () => boolean): Promise<boolean> =>
-  atWork(async () => {
+export const change = (write: () => PromiseLike<Answer>, isOnPlan: () => boolean): Promise<boolean> =>
+  withLoadingBar(async () => {
     const { data, error, status } = await write()
     if (error && status) {
       fail(error)
       return false
     }
-    await numbered()
+    await orderSaved()
     await loadAll()
-    if (data?.length || (!page.UNREAD && shows())) return true
+    if (data?.length || (!page.UNREAD && isOnPlan())) return true
     if (error) fail(error)
-    else say(MOVED_ON, 'bad')
+    else say(CHANGED_WORDS, 'bad')
     return false
   })

@@ -2,10 +2,10 @@
 import {
   client,
   isForReps,
-  isLedToStore,
-  isOthers,
-  notYours,
+  isOthersTerritory,
   readTerritories,
+  sayNotYours,
+  sentToStorePage,
   startLater,
   tell,
   whyAsked,
@@ -36,17 +36,17 @@ async function offerTerritories(territories: Territory[], { role, territory_id }
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (isLedToStore(role)) return
+  if (sentToStorePage(role)) return
   rnNav('calendar.html', role, null, territory_id)
   if (!isForReps(role, 'Planning is for reps and distributor admins.')) return
-  const isAbove = rnLevel(role) === 'distributor'
-  const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
-  page.ORG = !wanted && isAbove
+  const isDistributorLevel = rnLevel(role) === 'distributor'
+  const wanted = rnParam('t') ?? (isDistributorLevel ? null : territory_id) ?? null
+  page.ORG = !wanted && isDistributorLevel
   if (wanted) readPlan.begin(wanted)
   if (page.ORG) beginOrg()
   const [{ data: territories, error }, isBarred] = await Promise.all([
     readTerritories(),
-    wanted ? isOthers(wanted, me) : false,
+    wanted ? isOthersTerritory(wanted, me) : false,
     rnLoadWeekEnd(client, distributor_id),
   ])
   if (error) return startLater('the territories', error.message)
@@ -60,7 +60,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
       return
     }
     const { id, name } = page.TERR
-    if (isBarred) return notYours(name, 'its calls are planned', 'calendar.html')
+    if (isBarred) return sayNotYours(name, 'its calls are planned', 'calendar.html')
     draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
     $('title').textContent = `Calendar — territory ${name}`
     for (const id of ['offBtn', 'noteBtn']) $<HTMLButtonElement>(id).disabled = false

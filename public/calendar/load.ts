@@ -1,9 +1,9 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
-import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, early, newest, readStores, tell } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, assign } from '../theme/index.ts'
-import { yearAround } from './kept.ts'
+import { yearAround } from './day-extras.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
 import { loadEvents } from './org/notices.ts'
@@ -41,7 +41,7 @@ const readRetired = (territory: string, stores: string[]) =>
   )
 
 /** Null when the backend has just given all of these answers; otherwise why not. A copy from the device doesn't count. */
-const whyNot = (answers: Reading[]): string | null => {
+const whyUnread = (answers: ReadResult[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
@@ -68,17 +68,17 @@ async function read() {
     calls: stores.length ? calls.data : [],
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
   }
-  let unread = whyNot([accounts, settings, calls])
+  let unread = whyUnread([accounts, settings, calls])
   if (!unread && (await reconcile(plan, visits))) {
     const anew = await readCalls(territory)
-    unread = whyNot([anew])
+    unread = whyUnread([anew])
     if (!unread) plan.calls = anew.data
   }
   return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
 }
 
 /** Whether the screen shows a complete plan. That one stays when only a part of a newer plan can be read. */
-let isWhole = false
+let isPlanComplete = false
 
 /**
  * Reads the whole plan and draws it. Every change of the plan ends with this, and says only then how it went: drawing clears a failure that was said.
@@ -89,11 +89,11 @@ export const loadAll = newest(read, async ({ accounts, plan, last, retired, unre
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
     return false
   }
-  if (!unread || !isWhole) {
+  if (!unread || !isPlanComplete) {
     assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
     page.SETTINGS_UNREAD = noSettings
   }
-  isWhole ||= !unread
+  isPlanComplete ||= !unread
   $<HTMLButtonElement>('shiftBtn').disabled = false
   assign(page, {
     KNOWN: true,

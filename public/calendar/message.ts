@@ -3,7 +3,7 @@ import { tell, type Tone } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
-const standing = (): string[] => [
+const unreadLines = (): string[] => [
   ...(page.MISSING.size
     ? [`Could not read ${[...page.MISSING.keys()].join(', ')}: ${[...page.MISSING.values()][0]}`]
     : []),
@@ -15,32 +15,33 @@ const standing = (): string[] => [
  * The success of the last act. It stays until the next press or key, also when the page is drawn again by itself. A failure doesn't: what is read
  * then may have mended it.
  */
-let outcome: Markup | string = ''
+let lastSuccess: Markup | string = ''
 
 /** Says how an act went. Called after the page was drawn for it, because drawing clears a failure. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
-  outcome = tone === 'ok' ? words : ''
+  lastSuccess = tone === 'ok' ? words : ''
   show(words, tone)
 }
 
 /** Shows what a redraw has to say, or the success of the last act as long as that is kept. */
-export const sayDrawn = (words: Markup | string = ''): void => show(outcome || words, 'ok')
+export const sayDrawn = (words: Markup | string = ''): void => show(lastSuccess || words, 'ok')
 
 function show(words: Markup | string, tone: Tone): void {
-  const lines = [...(words ? [words] : []), ...standing().map(line => html`<span class="bad">${line}</span>`)]
+  const lines = [...(words ? [words] : []), ...unreadLines().map(line => html`<span class="bad">${line}</span>`)]
   tell('msg', html`${lines.map((line, i) => html`${i > 0 && html`<br>`}${line}`)}`, tone)
 }
 
-export const TAKEN = 'already has a call that day'
+export const DAY_TAKEN = 'already has a call that day'
 
 /** An error in words for the person. The database takes one call a day for a store; the one that is there may not be on the screen. */
-export const reasonOf = ({ message }: { message: string }): string => (/duplicate key/i.test(message) ? TAKEN : message)
+export const reasonOf = ({ message }: { message: string }): string =>
+  /duplicate key/i.test(message) ? DAY_TAKEN : message
 
 export const fail = (error: { message: string }): void => say(`Failed: ${reasonOf(error)}`, 'bad')
 
 export function wireMessage(): void {
   const forget = () => {
-    outcome = ''
+    lastSuccess = ''
   }
   for (const press of ['pointerdown', 'keydown']) document.addEventListener(press, forget, true)
 }

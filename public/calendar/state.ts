@@ -3,7 +3,7 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnToday, type ManagerGroup, type Notice as NoticeRow, type Profile, type Territory } from '../session/index.ts'
 import { device } from '../theme/index.ts'
-import type { Account, Call } from './series/work.ts'
+import type { Account, Call } from './series/plan-changes.ts'
 import { spanOf, sundayOf } from './view/days.ts'
 
 export type Settings = Row<'rn_account_settings'>
@@ -77,22 +77,22 @@ export const page = {
 /** `view`: something has changed that the page draws. `drawn`: the days and their cards are new elements. */
 export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 
-let inHand: Promise<void> | null = null
+let pressUnderWay: Promise<void> | null = null
 
 /** Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. The answer ends that. */
-export function takeInHand(): () => void {
+export function holdDrawing(): () => void {
   let done = () => {}
-  inHand = new Promise(resolve => {
+  pressUnderWay = new Promise(resolve => {
     done = resolve
   })
   return () => {
-    inHand = null
+    pressUnderWay = null
     done()
   }
 }
 
-/** Draws the page from what it knows: at once, or after a press that is under way (`takeInHand`). */
-export const render = (): Promise<void> => (inHand ? inHand.then(render) : changed('view'))
+/** Draws the page from what it knows: at once, or after a press that is under way (`holdDrawing`). */
+export const render = (): Promise<void> => (pressUnderWay ? pressUnderWay.then(render) : changed('view'))
 
 export function focusOn(day: string): void {
   page.FOCUS = day

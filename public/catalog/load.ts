@@ -23,12 +23,12 @@ export const readCatalogue = newest(readLists, async ([lists, products]) => {
   return page.UNREAD === null
 })
 
-function sweepPrices() {
+function readAllPrices() {
   page.PRICES = 'loading'
   return rnFetchAll(() => client.from('rn_price_list_items').select(priceColumns).order('effective_from'))
 }
 
-const readPrices = newest(sweepPrices, async ({ data, error }) => {
+const readPrices = newest(readAllPrices, async ({ data, error }) => {
   page.PRICES = error ? { failed: error.message } : 'read'
   if (!error) addRows(page.MEMBERSHIP, data)
   await changed('prices')
@@ -44,7 +44,7 @@ export async function loadAll(): Promise<void> {
  * Whether the whole catalogue was read, and not from the device's copy. A new product or list needs that, because its name is compared with all
  * others.
  */
-export async function isWhole(): Promise<boolean> {
+export async function isCatalogueWhole(): Promise<boolean> {
   if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) void rnSay('The catalogue could not be read', `${page.UNREAD}\n\nTry again in a moment.`)
   return page.UNREAD === null

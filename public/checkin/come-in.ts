@@ -11,7 +11,7 @@ import {
   type Profile,
 } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'
-import { askAround } from './load.ts'
+import { readTerritoryFacts } from './load.ts'
 import { drawPast } from './past.ts'
 import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
@@ -22,7 +22,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
   const home = wanted ?? (rnLevel(role) === 'distributor' ? null : territory_id)
-  if (home) askAround.begin(home)
+  if (home) readTerritoryFacts.begin(home)
   const scope = await settleScope(me, wanted, {
     page: 'checkin.html',
     what: 'A check-in sheet is one territory’s week',

@@ -1,5 +1,5 @@
 // Reads the week in the box and has it drawn.
-import { forIds, isLive, rnFetchAll, type Reading } from '../data/index.ts'
+import { forIds, isLive, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, early, newest, scopeWords, tell } from '../page/index.ts'
 import {
   filedWithin,
@@ -12,22 +12,22 @@ import {
 import { $, assign, draw, html, rnLoading } from '../theme/index.ts'
 import { carriedFrom, takenAlong } from './cover/carried.ts'
 import { readOrg } from './org/read.ts'
-import { closesOf, hasMoved } from './period/closes.ts'
+import { hasChangedSince, weeksAround } from './period/turned-in.ts'
 import { readSheet } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
-import { acting, isFree, written } from './writing.ts'
+import { isFree, runAct, savesDone } from './writing.ts'
 
 /** What doesn't depend on the week. To save time it is asked for before it is known whether the address names a real territory. */
-export const askAround = early(async (territory: string) => ({
+export const readTerritoryFacts = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
 /** Reads the week's sheet with its receipts, and the earlier ones that it claims for. `isOld`: the period covers other weeks now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
-  const near = closesOf(period)
+  const near = weeksAround(period)
   const [first] = filedWithin(period)
   const before = rnAddDays(first, -1)
   const [sheets, items] = await Promise.all([
@@ -50,7 +50,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   return {
     sheets,
     items,
-    isOld: hasMoved(near, sheets, territory),
+    isOld: hasChangedSince(near, sheets, territory),
     found: {
       SHEET: own ?? null,
       ITEMS: itemsOf(own),
@@ -63,15 +63,15 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)
-  const asked = readSaved(territory, week, PER)
+  const readingSaved = readSaved(territory, week, PER)
   const sheet = readSheet(client, PER, territory, week)
-  const around = await askAround(territory)
-  const accounts = await around.accounts
+  const facts = await readTerritoryFacts(territory)
+  const accounts = await facts.accounts
   // If the stores can't be read, those read before are used: they hardly ever change.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
   const [van, saved, DATA, waiting] = await Promise.all([
-    around.van,
-    asked,
+    facts.van,
+    readingSaved,
     sheet,
     forIds([...ACCTS.keys()], some =>
       rnFetchAll(() => client.from('rn_waiting_money').select('*').in('account_id', some)),
@@ -81,7 +81,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
-  const answers: [Unread, Reading][] = [
+  const answers: [Unread, ReadResult][] = [
     ['accounts', accounts],
     ['sheet', saved.sheets],
     ['items', saved.items],
@@ -115,7 +115,7 @@ async function read(week: string): Promise<Partial<typeof page> | null> {
   $('sheet').inert = week !== page.WEEK
   void changed('busy')
   try {
-    await written()
+    await savesDone()
     if (RN_SHEETS_ERROR) await rnLoadPeriods(client, page.ME?.distributor_id)
     return await (page.TERR ? readTerritory(page.TERR.id, week) : readOrg(week))
   } finally {
@@ -140,7 +140,7 @@ export const load = newest(read, async (found, week) => {
 })
 
 /** Runs an act that the person has just agreed to. If the sheet was being read again during the question, it is read to the end first. */
-export async function agreed(work: () => Promise<unknown>): Promise<void> {
+export async function runAgreedAct(work: () => Promise<unknown>): Promise<void> {
   if (!isFree()) await load(page.WEEK)
-  await acting(work)
+  await runAct(work)
 }

@@ -3,7 +3,7 @@ import { tell, weekBox } from '../page/index.ts'
 import { rnCheckinWeek, rnPeriodStep } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { load } from './load.ts'
-import { leavesFor } from './save/leave.ts'
+import { mayShowWeek } from './save/leave.ts'
 import { page } from './state.ts'
 
 export let showWeek: (week: string) => Promise<void>
@@ -15,7 +15,7 @@ export function wireWeek(): void {
       return load(week)
     },
     step: rnPeriodStep,
-    mayLeave: leavesFor,
+    mayLeave: mayShowWeek,
   })
 }
 

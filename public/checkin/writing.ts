@@ -3,40 +3,40 @@ import { holdFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
 
-let act: Promise<unknown> | null = null
-let write: Promise<unknown> | null = null
+let runningAct: Promise<unknown> | null = null
+let runningSave: Promise<unknown> | null = null
 
 /** Whether something can be saved on the sheet now. */
-export const isFree = (): boolean => !act && $('sheet').ariaBusy === 'false'
+export const isFree = (): boolean => !runningAct && $('sheet').ariaBusy === 'false'
 
 /** Resolves when no act is under way. */
-export const acted = async (): Promise<void> => {
-  while (act) await act
+export const actsDone = async (): Promise<void> => {
+  while (runningAct) await runningAct
 }
 
 /** Resolves when no request is under way that saves something. */
-export const written = async (): Promise<void> => {
-  while (write) await write
+export const savesDone = async (): Promise<void> => {
+  while (runningSave) await runningSave
 }
 
 /** Runs an act, from the press to its last message, with all that it saves and reads. Presses during another act are ignored. */
-export async function acting(work: () => Promise<unknown>): Promise<void> {
+export async function runAct(work: () => Promise<unknown>): Promise<void> {
   if (!isFree()) return
-  const goOn = holdFocus()
+  const restoreFocus = holdFocus()
   const mine = work()
-  act = mine.catch(() => {})
+  runningAct = mine.catch(() => {})
   await changed('busy')
   await mine.finally(async () => {
-    act = null
+    runningAct = null
     await changed('busy')
-    goOn()
+    restoreFocus()
   })
 }
 
-export async function writing<T>(work: () => PromiseLike<T>): Promise<T> {
+export async function runSave<T>(work: () => PromiseLike<T>): Promise<T> {
   const mine = Promise.resolve(work())
-  write = mine.catch(() => {})
+  runningSave = mine.catch(() => {})
   return mine.finally(() => {
-    write = null
+    runningSave = null
   })
 }

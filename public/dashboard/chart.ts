@@ -11,7 +11,7 @@ export const legend = html`<p class="legend"><span class="regular">Regular</span
 export function chart(labels: string[], regular: number[], oem: number[] = []): Markup {
   const max = Math.max(1, ...regular.map((amount, i) => amount + (oem[i] ?? 0)))
   const width = Math.max(1, labels.length) * column
-  const at = (amount: number) => top + (base - top) * (1 - amount / max)
+  const yOf = (amount: number) => top + (base - top) * (1 - amount / max)
   const scale = [0, max / 2, max]
 
   /** A bar below 0, after more credits than sales, is not drawn. */
@@ -19,7 +19,7 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
     const [low, high] = [Math.max(0, from), from + amount]
     return (
       high > low &&
-      html`<rect class="${kind}" x="${i * column + 4}" y="${at(high)}" width="${column - 8}" height="${at(low) - at(high)}">
+      html`<rect class="${kind}" x="${i * column + 4}" y="${yOf(high)}" width="${column - 8}" height="${yOf(low) - yOf(high)}">
         <title>${labels[i]}: ${kind} ${usd(amount)}</title></rect>`
     )
   }
@@ -31,10 +31,10 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
 
   return html`<div class="chart" role="img" aria-label="Sales by week, regular and OEM" style="--scale: ${usd(max).length}ch">
     <svg viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
-      ${scale.map(amount => html`<line x1="0" x2="${width}" y1="${at(amount)}" y2="${at(amount)}" />`)}
+      ${scale.map(amount => html`<line x1="0" x2="${width}" y1="${yOf(amount)}" y2="${yOf(amount)}" />`)}
       ${regular.map((amount, i) => html`${bar(i, 'regular', amount)}${bar(i, 'OEM', oem[i] ?? 0, amount)}`)}
     </svg>
-    ${scale.map(amount => html`<span class="scale" style="top: ${at(amount)}px">${usd(amount)}</span>`)}
+    ${scale.map(amount => html`<span class="scale" style="top: ${yOf(amount)}px">${usd(amount)}</span>`)}
     ${labels.map(labelHtml)}
   </div>`
 }

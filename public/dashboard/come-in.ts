@@ -13,7 +13,7 @@ import {
 import { $, assign, draw, html, redraw } from '../theme/index.ts'
 import { openAccount } from './account/come-in.ts'
 import { readSold } from './cards/sold.ts'
-import { askPeriods, beginTold, followSpan, load } from './load.ts'
+import { askPeriods, beginSales, followSpan, load } from './load.ts'
 import { changed, page } from './state.ts'
 
 /** The accounts of a territory; without one, all that the login may see. They are asked for before the page knows which territory it shows. */
@@ -35,15 +35,15 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (account) return openAccount(account, me, weekEnd)
   askPeriods.begin(distributor_id!)
   const wanted = rnParam('t')
-  const isAbove = rnLevel(role) === 'distributor'
-  askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))
+  const isDistributorLevel = rnLevel(role) === 'distributor'
+  askAccounts.begin(distributor_id!, wanted ?? (isDistributorLevel ? null : (territory_id ?? null)))
   const scope = await settleScope(me, wanted, { page: 'dashboard.html', what: 'The dashboard reads one territory' })
   if (!scope) return
   assign(page, scope, { SOLD: null })
   drawHead(role)
   await weekEnd
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
-  beginTold()
+  beginSales()
   const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
   if (accounts.error) return startLater('the accounts', accounts.error.message)
   const { TERR, MYTERRS } = scope

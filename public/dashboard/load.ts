@@ -1,14 +1,14 @@
 // Reads the weeks that were chosen and has them drawn.
-import { isLive, type Reading } from '../data/index.ts'
+import { isLive, type ReadResult } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
 import { filedWithin, periodOf, readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, totOf } from '../session/index.ts'
-import { $, assign, device, listed, rnLoading } from '../theme/index.ts'
-import { readOldCalls, readSheets, readTold, toldIn } from './read.ts'
+import { $, assign, device, rnLoading, withAnd } from '../theme/index.ts'
+import { readOldCalls, readSales, readSheets, salesIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { readSheet } from './sheet.ts'
 import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
-import { changed, page, type RepWeek, type Told, type Unread } from './state.ts'
+import { changed, page, type RepWeek, type SalesFigures, type Unread } from './state.ts'
 
 const key = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
@@ -33,25 +33,25 @@ export function followSpan(load: () => unknown): void {
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
 
 /** These weeks, or the present one if there are none: in the first days of a year, "year to date" has no week yet. */
-const someWeeks = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPayWeek()])
+const weeksOrThis = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPayWeek()])
 
 /** Which weeks are turned in. That can be asked for early, because it doesn't depend on what the page shows. */
 export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
 
 const unique = (weeks: string[]) => [...new Set(weeks)].sort()
 
-const askTold = early((from: string, to: string, territory: string | null) => readTold(client, from, to, territory))
+const askSales = early((from: string, to: string, territory: string | null) => readSales(client, from, to, territory))
 
 /** For all territories, the weeks can be asked for before their accounts are known. */
-export function beginTold(): void {
+export function beginSales(): void {
   restoreSpan()
-  if (page.ORG) askTold.begin(...filedWithin({ list: someWeeks(chosenWeeks()) }), null)
+  if (page.ORG) askSales.begin(...filedWithin({ list: weeksOrThis(chosenWeeks()) }), null)
 }
 
 type Found = Partial<typeof page> & { unread: string[] }
 
 /** On its own page a territory is shown without its throw-away accounts. */
-function reportedOf({ weeks, slips }: Told): Told {
+function reportedOf({ weeks, slips }: SalesFigures): SalesFigures {
   const shown = new Set(page.ACCTS.map(({ id }) => id))
   return {
     weeks: weeks.filter(({ is_internal }) => !is_internal),
@@ -66,34 +66,34 @@ async function readPeriod(): Promise<Found> {
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = TERR && periodOf(week, TERR.id)
-  const weeks = TERR ? unique([...WEEKS, week]) : someWeeks(WEEKS)
+  const weeks = TERR ? unique([...WEEKS, week]) : weeksOrThis(WEEKS)
   const [answer, sheet, sheets, spiff, old] = await Promise.all([
-    askTold(...filedWithin({ list: weeks }), TERR?.id ?? null),
+    askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
     per && readSheet(client, per, TERR.id),
     readSheets(client, ME!.distributor_id!),
     ids && readPaid(client, { list: [week] }, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
-  const told = TERR ? reportedOf(answer.data) : answer.data
-  const OEM_ERR = await price(told.slips)
+  const sales = TERR ? reportedOf(answer.data) : answer.data
+  const OEM_ERR = await price(sales.slips)
   const REP: RepWeek | null = per &&
     sheet &&
     spiff && {
       week,
       per,
       sheet: sheet.data,
-      collected: totOf(toldIn({ list: [week] }, told).weeks, 'incentive'),
+      collected: totOf(salesIn({ list: [week] }, sales).weeks, 'incentive'),
       spiff: spiff.data,
       // Without the check-in sheets every period looks open.
       err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
-  const answers: [Unread, Reading, isNone: boolean][] = [
+  const answers: [Unread, ReadResult, isNone: boolean][] = [
     ['the documents and calls', answer, !!answer.error],
     ['the check-in sheets', sheets, !!sheets.error && !sheets.data.length],
   ]
   return {
     WEEKS,
-    DATA: toldIn({ list: WEEKS }, told),
+    DATA: salesIn({ list: WEEKS }, sales),
     SHEETS: sheets.data,
     UNREAD: answers.flatMap(([what, , isNone]) => (isNone ? what : [])),
     REP,
@@ -118,7 +118,7 @@ async function read(): Promise<Found> {
 export const load = newest(read, async ({ unread, ...found }) => {
   assign(page, found)
   $('period').ariaBusy = 'false'
-  tell('unread', unread.length ? `Could not read ${listed(unread)}, so these figures are short.` : '')
+  tell('unread', unread.length ? `Could not read ${withAnd(unread)}, so these figures are short.` : '')
   await changed('period')
   return !unread.length && page.OEM_ERR === null && page.CARD_ERR === null && !page.REP?.err
 })

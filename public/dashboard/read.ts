@@ -1,23 +1,23 @@
 // What the page reads. A document counts for the territory that its account belongs to now, even if the account was elsewhere at the time.
-import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
+import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { inWeeks, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue, type Weeks } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
-import type { Slip, Told } from './state.ts'
+import type { SalesFigures, Slip } from './state.ts'
 
 /** What was sold, and how many calls were made, by the week endings that they were filed under. Without a territory, all that the login may see. */
-export async function readTold(
+export async function readSales(
   client: Client,
   p_from: string,
   p_to: string,
   territory: string | null,
-): Promise<Reading & { data: Told }> {
+): Promise<ReadResult & { data: SalesFigures }> {
   const asked = territory ? { p_from, p_to, p_territory: territory } : { p_from, p_to }
   const { data, error, statusText } = await client.rpc('rn_tracker_weeks', asked, { get: true })
-  return { data: (data as Told | null) ?? { weeks: [], slips: [] }, error, statusText }
+  return { data: (data as SalesFigures | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 
 /** Those of the distributor's figures that belong to these weeks, each row with its week. */
-export const toldIn = (weeks: Weeks, told: Told): Told => ({
+export const salesIn = (weeks: Weeks, told: SalesFigures): SalesFigures => ({
   weeks: inWeeks(weeks, told.weeks),
   slips: inWeeks(weeks, told.slips),
 })

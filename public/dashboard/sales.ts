@@ -2,7 +2,7 @@
 import { rnCompleted, sum, totOf, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
-import type { Account, Doc, Slip, TerritoryWeek, Told } from './state.ts'
+import type { Account, Doc, SalesFigures, Slip, TerritoryWeek } from './state.ts'
 
 /** Some of what was sold in a week, and how often somebody called. */
 export interface Sale {
@@ -17,7 +17,7 @@ export interface Sale {
 export type Week = Omit<Sale, 'week_ending'> & { week: string }
 
 /** A territory with its accounts, or the accounts that are on none. */
-export interface Book {
+export interface TerritoryAccounts {
   terr: { id: string | null; name: string }
   ids: ReadonlySet<string>
 }
@@ -60,7 +60,7 @@ export const weekSales = (weeks: TerritoryWeek[]): Sale[] =>
 
 interface Period {
   ACCTS: Account[]
-  DATA: Told
+  DATA: SalesFigures
   CARDS: CardWeek[]
 }
 
@@ -72,7 +72,7 @@ export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
 }
 
 /** One for each territory that has accounts, and a last one for accounts without a territory. */
-export function booksOf(territories: { id: string; name: string }[], accounts: Account[]): Book[] {
+export function byTerritory(territories: { id: string; name: string }[], accounts: Account[]): TerritoryAccounts[] {
   const home = grouped(accounts, ({ territory_id }) => territory_id)
   return [...territories, { id: null, name: 'No territory' }].flatMap(terr => {
     const own = home.get(terr.id)
@@ -81,8 +81,8 @@ export function booksOf(territories: { id: string; name: string }[], accounts: A
 }
 
 /** What a territory sold. A call on the old runsheets counts for the territory written there, because most are matched to no account. */
-export function ownOf(
-  { terr, ids }: Book,
+export function salesOf(
+  { terr, ids }: TerritoryAccounts,
   slips: Slip[],
   values: ReadonlyMap<string, SlipValue>,
   { DATA, CARDS }: Pick<Period, 'DATA' | 'CARDS'>,

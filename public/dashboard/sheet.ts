@@ -35,7 +35,7 @@ type Line = Pick<
   'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
 > & { week_ending: string }
 
-const nothing = {
+const emptySheet = {
   accounts: [] as { id: string; internal_kind: string | null }[],
   allInv: [] as Slip[],
   lines: [] as Line[],
@@ -46,17 +46,17 @@ const nothing = {
   hidden: [] as string[],
 }
 
-function salesOn(period: CheckinPeriod, told: typeof nothing): SheetSales {
-  const thrownAway = new Set(told.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? id : [])))
+function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
+  const thrownAway = new Set(answer.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? id : [])))
   const own = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
     inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
-  const papers = own(told.allInv)
+  const papers = own(answer.allInv)
   // A document may be on the sheet in one week and come off it in another, so its lines are grouped by week, too.
-  const lines = grouped(inWeeks(period, told.lines), line => `${line.invoice_id} ${line.week_ending}`)
+  const lines = grouped(inWeeks(period, answer.lines), line => `${line.invoice_id} ${line.week_ending}`)
   const done = papers
     .filter(rnCompleted)
     .map(paper => ({ ...paper, lines: lines.get(`${paper.id} ${paper.week_ending}`) ?? [] }))
-  const prices = priceTable(told.lists, told.prices, told.hidden)
+  const prices = priceTable(answer.lists, answer.prices, answer.hidden)
   const slips = done
     .filter(({ kind }) => kind === 'oem')
     .map(slip => ({ ...slip, ...slipValue(slip, slip.lines, prices) }))
@@ -67,14 +67,14 @@ function salesOn(period: CheckinPeriod, told: typeof nothing): SheetSales {
         saleOf({ week_ending, reg: totOf(of, 'amount'), regNet: totOf(of, 'net_amount') }),
       ),
       ...slips.map(({ week_ending, gross, net }) => saleOf({ week_ending, oem: gross, oemNet: net })),
-      ...callSales(own(told.visits)),
+      ...callSales(own(answer.visits)),
     ],
     slips,
     incentive: totOf(
       done.flatMap(paper => paper.lines),
       'incentive_amount',
     ),
-    paid: inWeeks(period, told.spiff).filter(({ method }) => method !== 'cash'),
+    paid: inWeeks(period, answer.spiff).filter(({ method }) => method !== 'cash'),
     waiting: papers.filter(paper => !rnVoid(paper) && !rnCompleted(paper)).length,
   }
 }
@@ -86,5 +86,5 @@ export async function readSheet(client: Client, period: CheckinPeriod, p_territo
     { p_territory, p_from, p_to, p_since: p_from, p_end: period.end },
     { get: true },
   )
-  return { ...answer, data: salesOn(period, { ...nothing, ...(data as Partial<typeof nothing> | null) }) }
+  return { ...answer, data: salesOn(period, { ...emptySheet, ...(data as Partial<typeof emptySheet> | null) }) }
 }

@@ -44,7 +44,7 @@ export interface TerritoryWeek {
 }
 
 /** Some weeks of one territory, or of all. */
-export interface Told {
+export interface SalesFigures {
   weeks: TerritoryWeek[]
   slips: Slip[]
 }
@@ -81,7 +81,7 @@ export const page = {
 
   /** The week endings that show, oldest first. */
   WEEKS: [] as string[],
-  DATA: { weeks: [], slips: [] } as Told,
+  DATA: { weeks: [], slips: [] } as SalesFigures,
   /** The check-in sheets of every territory, turned in or not. */
   SHEETS: [] as Sheet[],
   /** What could not be read at all: its figures are unknown, not 0. */

@@ -14,7 +14,7 @@ export function cardWords(): Markup | string {
 }
 
 /** The parts on slips that no price is known for. */
-export function blindWords(slips: SlipValue[]): Markup {
+export function unpricedWords(slips: SlipValue[]): Markup {
   const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))
   const hidden = slips.filter(({ isHidden }) => isHidden).length
   return html`${blind.size > 0 && html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}`}${
@@ -24,9 +24,9 @@ export function blindWords(slips: SlipValue[]): Markup {
 
 export const oemWords = (docs: Slip[]): Markup =>
   page.OEM_ERR === null
-    ? blindWords(docs.flatMap(({ id }) => page.OEMV.get(id) ?? []))
+    ? unpricedWords(docs.flatMap(({ id }) => page.OEMV.get(id) ?? []))
     : html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
 
 /** The figure, or a dash if what it is made of could not be read. */
-export const known = (what: Unread, stat: Stat): Stat =>
+export const valueOrDash = (what: Unread, stat: Stat): Stat =>
   page.UNREAD.includes(what) ? { ...stat, value: muted('—'), about: `could not read ${what}` } : stat

@@ -3,20 +3,20 @@ import { rnStoreOf, type Job } from './outbox.ts'
 
 const mark = 'rn-at-work-'
 
-let own: { account: string; end: () => void } | undefined
+let ownMark: { account: string; end: () => void } | undefined
 
 /** Marks a store while one of its calls is typed or signed on this page; null takes the mark off. */
 export function rnWorkOn(account: string | null): void {
-  if (account === (own?.account ?? null)) return
-  own?.end()
-  own = undefined
+  if (account === (ownMark?.account ?? null)) return
+  ownMark?.end()
+  ownMark = undefined
   if (!account) return
-  const over = new Promise<void>(end => {
-    own = { account, end }
+  const ended = new Promise<void>(end => {
+    ownMark = { account, end }
   })
   // Browsers have locks for encrypted pages only.
   const { locks } = navigator as Partial<Navigator>
-  void locks?.request(mark + account, { mode: 'shared' }, () => over)
+  void locks?.request(mark + account, { mode: 'shared' }, () => ended)
 }
 
 /** Whether some page is at work on the store that a held job belongs to. */

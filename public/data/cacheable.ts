@@ -21,4 +21,4 @@ export const RN_CACHEABLE = [
 ]
 
 /** Reads without a copy that still leave no screen incomplete: their cards keep what they read last, or say what is missing. */
-export const RN_STAYS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']
+export const RN_OPTIONAL_READS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

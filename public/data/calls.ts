@@ -25,8 +25,11 @@ export const rnWaitingMoney = (client: Client, account: string) =>
   client.from('rn_waiting_money').select('*').eq('account_id', account).order('created_at')
 
 /** Updates the device's copy, because the next invoice may be signed without signal. */
-export const rnKeepWaiting = (client: Client, account: string, waiting: Row<'rn_waiting_money'>[]): Promise<void> =>
-  rnAmendCopy(rnWaitingMoney(client, account), 'rn_waiting_money', () => waiting, [])
+export const rnKeepWaitingMoney = (
+  client: Client,
+  account: string,
+  waiting: Row<'rn_waiting_money'>[],
+): Promise<void> => rnAmendCopy(rnWaitingMoney(client, account), 'rn_waiting_money', () => waiting, [])
 
 /** Takes a call that is complete or deleted out of the device's copy. Otherwise a rep without signal could go on with it. */
 export const rnDropCall = (client: Client, account: string, call: string): Promise<void> =>
@@ -36,7 +39,7 @@ export const rnDropCall = (client: Client, account: string, call: string): Promi
 export const rnCallOnFile = (client: Client, call: string) => client.from('rn_visits').select('id').eq('id', call)
 
 /** Notes on the device that a call was discarded. What another tab still types on its sheet then goes into a new call, also without signal. */
-export const rnKeepGone = (client: Client, call: string): Promise<void> =>
+export const rnKeepDiscarded = (client: Client, call: string): Promise<void> =>
   rnAmendCopy(rnCallOnFile(client, call), 'rn_visits', () => [], [])
 
 /** Puts a saved call into the device's copies without reading it again: the page may be left, or the signal lost, before an answer comes. */
@@ -96,6 +99,6 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   const lines = docs.flatMap(doc => doc.lines)
   await rnPaperCopy.follow(visitId, answer.followed, lines)
   // The invoice may have been paid with money that waited at the store.
-  if ('waiting' in answer && answer.waiting) await rnKeepWaiting(client, account_id, answer.waiting)
+  if ('waiting' in answer && answer.waiting) await rnKeepWaitingMoney(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

@@ -1,6 +1,6 @@
 // Figures that a held save and somebody else's save have both changed. They are listed until somebody has looked at them.
 import { device, parsed } from '../theme/index.ts'
-import type { Clash } from './meanwhile.ts'
+import type { Clash } from './merge.ts'
 
 export interface ClashingCall {
   id: string

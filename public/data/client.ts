@@ -1,13 +1,12 @@
 // The one maker of the backend client, and the one point that every query passes.
 import { createClient, type Session, type SupabaseClientOptions } from '@supabase/supabase-js'
 import { device, parsed, tab } from '../theme/index.ts'
-import { RN_STAYS } from './cacheable.ts'
+import { RN_OPTIONAL_READS } from './cacheable.ts'
 import type { Database } from './database.ts'
 import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
 import { NO_SIGNAL } from './paged.ts'
 import {
-  rnAskLater,
   rnExpectLogin,
   rnFailsAlone,
   rnIsLoginStuck,
@@ -16,6 +15,7 @@ import {
   rnProbe,
   rnProbeSoon,
   rnReadEnded,
+  rnRetryLater,
   rnSayOffline,
   rnSayOnline,
   rnTrustStoredLogin,
@@ -25,7 +25,7 @@ import type { Client } from './types.ts'
 import { rnNoteWrite } from './wrote.ts'
 
 /** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
-const inWords: typeof fetch = (input, init) =>
+const fetchWithPlainErrors: typeof fetch = (input, init) =>
   rnLeashedFetch(input, init).catch((cause: unknown) => {
     throw Object.assign(new Error('nothing answered', { cause }), { name: NO_SIGNAL })
   })
@@ -38,9 +38,9 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
     ...options,
     // Otherwise the library would take a login out of the page's address, and a link could sign people in as its sender.
     auth: { storage: loginStorage, detectSessionInUrl: false, ...options.auth },
-    global: { fetch: inWords, ...options.global },
+    global: { fetch: fetchWithPlainErrors, ...options.global },
   })
-  askForLogin(real)
+  patchGetSession(real)
   RN_SB = new Proxy(real, {
     get(target, member) {
       if (member === 'from') return (table: string) => rnWrapBuilder(target.from(table as never), table)
@@ -69,7 +69,7 @@ const isBuilder = (value: unknown): value is Builder => typeof value === 'object
  * backslashes as they are: a part number like `1/2", (brass)` would end the list early. Of a value without quotes the service drops the blanks at
  * both ends, and it takes an empty one for no value at all.
  */
-function listed(value: unknown): unknown {
+function quotedForList(value: unknown): unknown {
   if (typeof value !== 'string' || /^[\w-]+$/.test(value)) return value
   const plain = value.replace(/["\\]/g, '\\$&')
   return /[,()]/.test(value) ? plain : `"${plain}"`
@@ -85,7 +85,7 @@ export function rnWrapBuilder<T>(builder: T, what: string): T {
       const value: unknown = Reflect.get(target, member, target)
       if (typeof value !== 'function') return value
       return (...args: unknown[]) => {
-        if (member === 'in' || member === 'notIn') args[1] = (args[1] as unknown[]).map(listed)
+        if (member === 'in' || member === 'notIn') args[1] = (args[1] as unknown[]).map(quotedForList)
         const next: unknown = value.apply(target, args)
         if (next === target) return wrapped
         return isBuilder(next) ? rnWrapBuilder(next, what) : next
@@ -152,14 +152,14 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     RN_DATA.note(what, took(), 'offline')
     if (result?.error) result.error.message = NO_SIGNAL
     if (rnFailsAlone(address)) {
-      rnAskLater()
+      rnRetryLater()
       void rnProbe()
       return (await fromCopy(key)) ?? result
     }
     RN_DATA.wasOffline = true
     rnProbeSoon(address)
     const copy = await fromCopy(key)
-    rnSayOffline({ what, served: !!copy || RN_STAYS.includes(what), at: copy ? RN_DATA.staleAt : null })
+    rnSayOffline({ what, served: !!copy || RN_OPTIONAL_READS.includes(what), at: copy ? RN_DATA.staleAt : null })
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
@@ -171,7 +171,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
       /^(?:That|This) (.+) is outside your reach\.$/,
       "Your login can't open that $1.",
     )
-  if (result.error && builder.method === 'GET') rnAskLater()
+  if (result.error && builder.method === 'GET') rnRetryLater()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })
     if (RN_DATA.calls % 50 === 0) void rnReads.prune()
@@ -212,7 +212,7 @@ let standIns = 0
  * Without signal the auth client gets no fresh login, and a rep would look signed out. The one stored on the device is used then; a login that the
  * server refuses still comes back as none. The library's own requests ask here, too.
  */
-function askForLogin({ auth }: Client): void {
+function patchGetSession({ auth }: Client): void {
   const ask = auth.getSession.bind(auth)
   const stored = (): Session | null => {
     const session = parsed<Session>(loginStorage.getItem(auth['storageKey']))

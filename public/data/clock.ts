@@ -13,9 +13,9 @@ interface Clock {
 }
 
 /** Times that differ by less than this count as the same. */
-const some = 60_000
+const tolerance = 60_000
 /** No device goes without an answer for longer: a clock that shows more than this since the last one was set to another time. */
-const longest = 30 * 86_400_000
+const longestSilence = 30 * 86_400_000
 
 const key = 'rn.clock'
 /** The clock as this page knows it, for a device that stores nothing. */
@@ -35,7 +35,7 @@ export function hearClock({ headers }: Response, asked: number): void {
   const [least, most] = [asked - since - 1000, Date.now() - since]
   const { ahead: was, heard, told = [] } = clock()
   const ahead = Math.min(Math.max(was, least), most)
-  const before = Math.abs(ahead - was) > some ? [...told, { ahead: was, heard }] : told
+  const before = Math.abs(ahead - was) > tolerance ? [...told, { ahead: was, heard }] : told
   keep({ ahead, heard: since + 1000, told: before.filter(one => one.heard <= since).slice(-8) })
 }
 
@@ -51,37 +51,38 @@ const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard 
 /** Whether a clock that was wrong at the last answer was set right since: it shows a possible time, and didn't get there by running on. */
 const isMended = (moment: Moment): boolean => {
   const { at, ahead, heard } = moment
-  return at >= heard - 1000 && (ahead < -longest || (isSetBack(moment) && at < heard + longest))
+  return at >= heard - 1000 && (ahead < -longestSilence || (isSetBack(moment) && at < heard + longestSilence))
 }
 
-export function momentHere(): Moment {
+export function momentNow(): Moment {
   const { told, ...known } = clock()
   const here = { at: Date.now(), ...known }
-  if (!isSetBack(here) || isMended(here) || (here.since! <= here.at && here.at < here.since! + longest)) return here
+  if (!isSetBack(here) || isMended(here) || (here.since! <= here.at && here.at < here.since! + longestSilence))
+    return here
   keep({ ...known, told, since: here.at })
   return { ...here, since: here.at }
 }
 
 /** The time of a moment, as far as the device could tell then. After the clock was set back, time is counted on from the last answer. */
-const saidBy = (moment: Moment): number => {
+const timeOf = (moment: Moment): number => {
   const { at, ahead, heard, since = at } = moment
   if (isMended(moment)) return Math.max(heard, at)
   return isSetBack(moment) ? heard + at - since : Math.max(heard, at - ahead)
 }
 
 /** Now, by the server's clock as it was last heard. */
-export const rnTrueNow = (): number => saidBy(momentHere())
+export const rnTrueNow = (): number => timeOf(momentNow())
 
-/** When something was done, by what is known now. `said`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
-export function whenDone(made: Moment): { said: number; from: number; to: number } {
+/** When something was done, by what is known now. `noted`: the time it was given then. `from`, `to`: the earliest and latest possible time. */
+export function whenDone(made: Moment): { noted: number; from: number; to: number } {
   const { at, ahead, heard } = made
-  const [now, { told = [], ahead: isAhead, heard: isHeard }] = [rnTrueNow(), clock()]
-  const canBe = (moment: number) => moment > heard - some && moment < now + some
-  const said = saidBy(made)
+  const [now, { told = [], ahead: aheadNow, heard: heardNow }] = [rnTrueNow(), clock()]
+  const isPossible = (moment: number) => moment > heard - tolerance && moment < now + tolerance
+  const noted = timeOf(made)
   // Without an answer since then nothing more is known, even if the clock shows an earlier time now.
-  if (isHeard <= heard || canBe(at - ahead)) return { said, from: said, to: said }
+  if (heardNow <= heard || isPossible(at - ahead)) return { noted, from: noted, to: noted }
   // The clock was wrong at the time. Each of its settings since then is tried, and the first one that gives a possible time counts.
   const since = told.filter(one => one.heard > heard).map(one => one.ahead)
-  const then = [...since, isAhead].map(one => at - one).find(canBe)
-  return then === undefined ? { said, from: Math.min(heard, now), to: now } : { said, from: then, to: then }
+  const then = [...since, aheadNow].map(one => at - one).find(isPossible)
+  return then === undefined ? { noted, from: Math.min(heard, now), to: now } : { noted, from: then, to: then }
 }

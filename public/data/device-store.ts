@@ -24,7 +24,7 @@ export function deviceStore<Name extends string>(
 
   const open = (): Promise<IDBDatabase | undefined> =>
     (opening ??= new Promise(done => {
-      const none = () => done(undefined)
+      const giveUp = () => done(undefined)
       try {
         const request = indexedDB.open(name, version)
         request.onupgradeneeded = () => build(request.result)
@@ -42,15 +42,17 @@ export function deviceStore<Name extends string>(
         request.onerror = () => {
           // The next use tries again, because the browser may just be cleaning up after the last connection.
           opening = undefined
-          none()
+          giveUp()
         }
-        setTimeout(none, openWait)
+        setTimeout(giveUp, openWait)
       } catch {
-        none()
+        giveUp()
       }
     }))
 
-  async function begin(...asked: Parameters<IDBDatabase['transaction']>): Promise<IDBTransaction | undefined> {
+  async function beginTransaction(
+    ...asked: Parameters<IDBDatabase['transaction']>
+  ): Promise<IDBTransaction | undefined> {
     const db = await open()
     try {
       return db?.transaction(...asked)
@@ -62,7 +64,7 @@ export function deviceStore<Name extends string>(
   }
 
   /** Whether a transaction went through. Where the browser takes its connection away, no transaction may ever say how it ended. */
-  const lands = (transaction: IDBTransaction): Promise<boolean> =>
+  const succeeds = (transaction: IDBTransaction): Promise<boolean> =>
     new Promise(done => {
       const end = (landed: boolean) => {
         transaction.db.removeEventListener('close', lost)
@@ -80,10 +82,10 @@ export function deviceStore<Name extends string>(
       try {
         // Tried again, because no code here aborts a transaction: one that failed has lost its connection. On a full device it fails again.
         for (let tries = 0; tries < 3; tries++) {
-          const transaction = await begin(store, mode, { durability })
+          const transaction = await beginTransaction(store, mode, { durability })
           if (!transaction) continue
           const result = work(transaction.objectStore(store))
-          if (await lands(transaction)) return result instanceof IDBRequest ? result.result : result
+          if (await succeeds(transaction)) return result instanceof IDBRequest ? result.result : result
         }
       } catch {
         // As if nothing were kept.

@@ -4,7 +4,7 @@ import { RN_CACHEABLE } from './cacheable.ts'
 import { rnTrueNow } from './clock.ts'
 import { deviceStore } from './device-store.ts'
 
-const bound = 800
+const maxReads = 800
 
 interface CachedRead {
   k: string
@@ -69,7 +69,7 @@ export const rnReads = {
   },
   /** Deletes what was stored longest ago until 800 remain; answers how many were over. */
   async prune(): Promise<number> {
-    const over = (await rnReads.size()) - bound
+    const over = (await rnReads.size()) - maxReads
     if (over <= 0) return 0
     await rnTx('reads', 'readwrite', store => {
       let left = over
@@ -87,7 +87,7 @@ export const rnReads = {
   async hasRoomAfter(since: number): Promise<boolean> {
     const recent =
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
-    return recent <= bound - 100
+    return recent <= maxReads - 100
   },
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood

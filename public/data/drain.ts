@@ -6,7 +6,7 @@ import { RN_SB } from './client.ts'
 import { rnFixedPaper } from './fixed.ts'
 import { rnIsInDoubt } from './held-day.ts'
 import { RN_DATA } from './ledger.ts'
-import { withHeld, withoutGone } from './meanwhile.ts'
+import { withHeldCount, withoutHeldShelf } from './merge.ts'
 import {
   rnAwaitsInk,
   rnIsOthers,
@@ -58,13 +58,13 @@ export const rnSendVisitJob = (
   raise?: Raise,
 ): Promise<VisitSent | NoAnswer | VisitRefused> =>
   alone(payload.head.id, 2000, async only => {
-    const counts = (await rnOutbox.putRight()).filter(job => job.kind === 'visit-save')
+    const counts = (await rnOutbox.correctDates()).filter(job => job.kind === 'visit-save')
     const older = counts.filter(job => job.payload.head?.id === payload.head.id)
     const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
     // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
     const whole = older.length
-      ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
-      : withoutGone(payload)
+      ? older.reduce((job, held) => (job.known ? withHeldCount(job, held.payload) : job), payload)
+      : withoutHeldShelf(payload)
     const sent = await sendVisit(client, { ...whole, strays }, raise)
     if (sent.offline && sent.busy) later(15_000, 'busy')()
     if (!sent.ok) return sent
@@ -136,7 +136,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const { session } = (await client.auth.getSession()).data
   // An answer tells what time it is, and so whether a wrong clock has dated what is held.
   if (!(await rnAnswers())) return nothing
-  const jobs = await rnOutbox.putRight()
+  const jobs = await rnOutbox.correctDates()
   // Without a login the database refuses all of it. It goes once somebody has signed in.
   if (!session) {
     goOnAfterSignIn(client)
@@ -225,7 +225,7 @@ const rightsNow = async (client: Client): Promise<string | undefined> =>
 /** Notes a refusal, with what the login could do: work that was set aside is tried again once that has changed. */
 async function noteRefusal(client: Client, job: Job, answer: Refused): Promise<Settled | undefined> {
   if (rnIsToBlame(job, answer)) return rnOutbox.refused(job, rnWhyRefused(answer), await rightsNow(client))
-  if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.passedOver(job, await rightsNow(client))
+  if (job.status === 'failed' && rnIsOthers(job)) await rnOutbox.noteRights(job, await rightsNow(client))
   return undefined
 }
 

@@ -1,5 +1,5 @@
 // On which day held work was done, where a wrong clock has dated it.
-import { momentHere, rnTrueNow, whenDone } from './clock.ts'
+import { momentNow, rnTrueNow, whenDone } from './clock.ts'
 import type { HeldDocuments, HeldVisit, Job } from './outbox.ts'
 import { daysBetween, redate } from './redate.ts'
 
@@ -13,35 +13,35 @@ const signedAt = (job: Job): string | undefined =>
     : undefined
 
 /** When a job was dated, by which clock. It stays when a call is saved again for the same day, and for paper with the same last signature. */
-export function madeNow(job: Job): Job['made'] {
+export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
   const isSame = kind === 'visit-save' ? made?.day === day : !!signed && made?.signed === signed
-  return isSame ? made : { ...momentHere(), day, ...(signed && { signed }) }
+  return isSame ? made : { ...momentNow(), day, ...(signed && { signed }) }
 }
 
 const anHour = 3_600_000
 /** A date that is off by a day or less is corrected without asking. */
-const little = 36 * anHour
+const smallShift = 36 * anHour
 
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
 export function whenHeld(job: Job) {
   const { at, made } = job
-  const { said, from, to } = made ? whenDone(made) : { said: at, from: at, to: at }
+  const { noted, from, to } = made ? whenDone(made) : { noted: at, from: at, to: at }
   // Versions up to 1.1.0 didn't believe a clock that had been set right without signal, and dated such work too late.
-  const late = made ? made.at - made.ahead : said
-  const isLate = late > said + little && made?.day === dayOf(late)
+  const late = made ? made.at - made.ahead : noted
+  const isLate = late > noted + smallShift && made?.day === dayOf(late)
   // The work was done before anybody was first asked for its day.
-  return { said: isLate ? late : said, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
+  return { noted: isLate ? late : noted, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
 }
 
 /** A new call that is dated more days back than this was dated by a wrong clock. */
-const longAgo = 366
+const maxDaysBack = 366
 
-function canBe(date: string): boolean {
+function isPossibleDay(date: string): boolean {
   const today = dayOf(rnTrueNow())
-  return date <= today && daysBetween(date, today) <= longAgo
+  return date <= today && daysBetween(date, today) <= maxDaysBack
 }
 
 /** Whether the job got its date on this device. A call that was begun elsewhere, or with signal, has brought its date along. */
@@ -63,8 +63,8 @@ export function rnAsksItsDay(job: Job): job is HeldVisit {
   const today = dayOf(rnTrueNow())
   if (date > today) return true
   if (job.isSure) return false
-  if (born && daysBetween(date, today) > longAgo) return true
-  return isDatedHere(job) && date === dayOf(whenHeld(job).said) && rnDaysOf(job).some(day => day !== date)
+  if (born && daysBetween(date, today) > maxDaysBack) return true
+  return isDatedHere(job) && date === dayOf(whenHeld(job).noted) && rnDaysOf(job).some(day => day !== date)
 }
 
 /** Whether somebody has to say when the store signed. The goods left the van at that time, which is either before or after a count of the van. */
@@ -79,28 +79,28 @@ export function rnAsksItsTime(job: Job): job is HeldDocuments {
  * `isAlone`: paper whose call nobody is asked about gets the nearest time at which it can have been signed.
  */
 function redated<J extends Job>(job: J, isAlone = false): J {
-  const { said, from, to } = whenHeld(job)
-  const then = isAlone ? Math.min(Math.max(said, from), to) : from
-  const [was, day, by] = [isDatedHere(job) ? dayOf(said) : '', dayOf(then), then - said]
-  if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > little))))
+  const { noted, from, to } = whenHeld(job)
+  const then = isAlone ? Math.min(Math.max(noted, from), to) : from
+  const [was, day, by] = [isDatedHere(job) ? dayOf(noted) : '', dayOf(then), then - noted]
+  if (!by || rnAsksItsTime(job) || (!isAlone && (from !== to || (was && was !== day && Math.abs(by) > smallShift))))
     return job
-  const stays = nearer(then, said)
+  const isRight = isNearer(then, noted)
   const { label, payload } = redate(
     { label: job.label, payload: job.payload },
-    { was, day, by, stays, latest: rnTrueNow() },
+    { was, day, by, isRight, latest: rnTrueNow() },
   )
   const right = { ...job, label, payload, at: then, made: undefined }
-  return { ...right, made: madeNow(right) }
+  return { ...right, made: clockWhenDated(right) }
 }
 
 /** All held jobs, oldest first, with dates corrected by what the device knows now. A job without a correction is the same record. */
-export function asKnownNow(held: Job[]): Job[] {
+export function withRightDates(held: Job[]): Job[] {
   const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
     .map(job => {
       const call = asked.find(({ label }) => label.visit_id === job.label.visit_id)
       const day = call && onlyDayOf(call, held)
-      return day ? onItsDay(job, call, day) : redated(job, job.kind === 'invoice' && !call)
+      return day ? movedToDay(job, call, day) : redated(job, job.kind === 'invoice' && !call)
     })
     .sort((a, b) => a.at - b.at)
 }
@@ -109,35 +109,35 @@ export function asKnownNow(held: Job[]): Job[] {
 function onlyDayOf(call: HeldVisit, held: Job[]): string | undefined {
   const { visit_id: visit, visit_date: date } = call.label
   const [day, ...others] = rnDaysOf(call)
-  const isByClock = date === dayOf(whenHeld(call).said) && !canBe(date)
+  const isByClock = date === dayOf(whenHeld(call).noted) && !isPossibleDay(date)
   const isTimed = held.some(job => job.label.visit_id === visit && rnAsksItsTime(job))
-  return isByClock && canBe(day!) && !others.length && !isTimed ? day : undefined
+  return isByClock && isPossibleDay(day!) && !others.length && !isTimed ? day : undefined
 }
 
-function onItsDay(job: Job, call: HeldVisit, day: string): Job {
-  const { said, from, to } = whenHeld(job)
-  const right = { ...datedOn(job, call, day), at: Math.min(Math.max(said, from), to) }
-  return { ...right, made: madeNow(right) }
+function movedToDay(job: Job, call: HeldVisit, day: string): Job {
+  const { noted, from, to } = whenHeld(job)
+  const right = { ...datedOn(job, call, day), at: Math.min(Math.max(noted, from), to) }
+  return { ...right, made: clockWhenDated(right) }
 }
 
 /** Moves a job to the right day. `call`: the call that moves with it, if any. `time`: when the store signed. */
 export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day: string, time?: number): J {
-  const { said, from, to } = whenHeld(job)
+  const { noted, from, to } = whenHeld(job)
   const signed = Date.parse(signedAt(job) ?? '')
   const isTimed = !!time && !!signed && from !== to
   const was = call?.label.visit_date ?? dayOf(signed)
   const by = isTimed
     ? Math.max(from, Math.min(time, to)) - signed
-    : from === to && from !== said
-      ? from - said
+    : from === to && from !== noted
+      ? from - noted
       : daysBetween(was, day) * 86_400_000
   // The clock may have been set right before the store signed or got the goods: such a time stays. Neither can be before the call.
   const isOnDay = (at: number) =>
     dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
-  const stays = isTimed ? nearer(signed + by, signed) : isOnDay
+  const isRight = isTimed ? isNearer(signed + by, signed) : isOnDay
   const { label, payload } = redate(
     { label: job.label, payload: job.payload },
-    { was, day, by, stays, latest: rnTrueNow() },
+    { was, day, by, isRight, latest: rnTrueNow() },
   )
   return { ...job, ...(call && { label }), payload, made: undefined }
 }
@@ -146,7 +146,7 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
  * Whether a time needs no correction. Between a signature and its handover the clock may have been set right: later times are then nearer to the true
  * day (`right`) than to the one that the clock showed before (`wrong`).
  */
-const nearer = (right: number, wrong: number) => (moment: number) =>
+const isNearer = (right: number, wrong: number) => (moment: number) =>
   Math.abs(right - wrong) > anHour && Math.abs(moment - right) < Math.abs(moment - wrong)
 
 export const rnIsInDoubt = (job: Job): boolean => rnAsksItsDay(job) || rnAsksItsTime(job)

@@ -4,11 +4,11 @@ import { rnTx } from './device.ts'
 import type { Job } from './outbox.ts'
 
 const key = 'rn.held'
-const listed = () => parsed<Record<string, string>>(device.read(key)) ?? {}
+const storedList = () => parsed<Record<string, string>>(device.read(key)) ?? {}
 const keep = (list: Record<string, string>) =>
   Object.keys(list).length ? device.write(key, JSON.stringify(list)) : device.remove(key)
 
-function inShort(job: Job): string {
+function summaryOf(job: Job): string {
   const { account, visit_date } = job.label
   const docs = job.kind === 'invoice' ? (job.payload.docs ?? []) : []
   const signed = docs.filter(({ ink }) => ink).length
@@ -23,20 +23,20 @@ function inShort(job: Job): string {
 }
 
 /** Called after the device has stored the job. */
-export const listHeld = (job: Job): void => void keep({ ...listed(), [job.id]: inShort(job) })
+export const listHeld = (job: Job): void => void keep({ ...storedList(), [job.id]: summaryOf(job) })
 
 /** Called before the job is deleted, or the list would report it as lost. */
 export function unlistHeld(id: string): void {
-  const { [id]: _, ...others } = listed()
+  const { [id]: _, ...others } = storedList()
   keep(others)
 }
 
 /** Tells which work on the list the device no longer has, until somebody has read it. */
-export async function tellGone(): Promise<void> {
-  const before = listed()
+export async function tellLost(): Promise<void> {
+  const before = storedList()
   const there = await rnTx('outbox', 'readonly', store => store.getAllKeys())
   // Another page may have held or sent something since the list was read.
-  const gone = Object.entries(listed()).filter(([id]) => id in before && there && !there.includes(id))
+  const gone = Object.entries(storedList()).filter(([id]) => id in before && there && !there.includes(id))
   if (!gone.length) return
   await rnSay(
     'Unsent work has been deleted from this device',

@@ -8,7 +8,7 @@ export {
   rnCallOnFile,
   rnDropCall,
   rnKeepCall,
-  rnKeepGone,
+  rnKeepDiscarded,
   rnOpenCalls,
   rnPaperCopy,
   rnWaitingMoney,
@@ -34,7 +34,7 @@ export { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnIsInDoubt } from './held-day.t
 export { rnClashes, type ClashingCall } from './clashes.ts'
 export { rnFixedPaper } from './fixed.ts'
 export { rnSoldSince, rnSoldWith } from './sold.ts'
-export { rnUnheardPaper } from './unheard.ts'
+export { rnUnansweredPaper } from './unanswered.ts'
 export { rnWroteSince } from './wrote.ts'
 export {
   amendRow,
@@ -42,31 +42,31 @@ export {
   changesOf,
   DELETED,
   inDoubt,
-  isHeard,
   isUnsure,
+  NO_ANSWER,
   NOT_ALLOWED,
-  possible,
+  possibleValues,
   REMOVE_AGAIN,
   saveRows,
-  standsNow,
+  sayValueNow,
+  tellsOutcome,
   TYPE_AGAIN,
-  UNHEARD,
   type FormRow,
-  type Telling,
-} from './known.ts'
+  type SayValue,
+} from './save-rows.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { callLine, figuresOf, fillUp, isWritten, toldAs, type CallLine, type Figures } from './line.ts'
+export { callLine, clashNames, figuresOf, hasFigures, missingOnShelf, type CallLine, type Figures } from './line.ts'
 export {
   afterSending,
-  laidOntoNewer,
   latestOf,
+  mergedIntoNewer,
   momentAfter,
-  withHeld,
-  withoutGone,
-  withShelf,
+  withHeldCount,
+  withHeldShelf,
+  withoutHeldShelf,
   type Clash,
   type KnownCall,
-} from './meanwhile.ts'
+} from './merge.ts'
 export {
   rnAwaitsInk,
   rnIsOthers,
@@ -80,7 +80,7 @@ export {
   type Settled,
   type VisitLabel,
 } from './outbox.ts'
-export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
+export { batches, forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadError, type ReadResult } from './paged.ts'
 export type { AskedPaper, Followed, FollowedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnAnswers, rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'

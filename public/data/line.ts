@@ -6,7 +6,7 @@ const numberOf = (figure: unknown) => (figure === null || figure === undefined ?
 const textOf = (words: unknown) => (typeof words === 'string' ? words.trim() : '') || null
 
 /** Columns that say which line it is, or that follow from others. */
-type Rest =
+type OtherColumns =
   | 'id'
   | 'distributor_id'
   | 'visit_id'
@@ -18,28 +18,30 @@ type Rest =
   | 'delivered'
   | 'lost_week'
 
-interface Kind {
+interface FigureKind {
   read: (written: unknown) => number | string | null
   /** What the figure is called when two people are told that both have changed it; null for a figure that they aren't told of. */
-  told: string | null
+  clashName: string | null
 }
 
 const figures = {
-  par_at_visit: { read: numberOf, told: null },
-  counted: { read: numberOf, told: 'count' },
-  ordered: { read: numberOf, told: 'order' },
-  lost_qty: { read: (qty: unknown) => numberOf(qty) || null, told: 'lost' },
-  lost_unit_value: { read: numberOf, told: null },
-  note: { read: textOf, told: 'note' },
-} satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, Rest>, Kind>
+  par_at_visit: { read: numberOf, clashName: null },
+  counted: { read: numberOf, clashName: 'count' },
+  ordered: { read: numberOf, clashName: 'order' },
+  lost_qty: { read: (qty: unknown) => numberOf(qty) || null, clashName: 'lost' },
+  lost_unit_value: { read: numberOf, clashName: null },
+  note: { read: textOf, clashName: 'note' },
+} satisfies Record<Exclude<keyof Row<'rn_visit_lines'>, OtherColumns>, FigureKind>
 
 export type Figure = keyof typeof figures
 export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['read']> }
 type Written = { [Name in Figure]?: unknown }
 
-const kinds = Object.entries(figures) as [Figure, Kind][]
+const kinds = Object.entries(figures) as [Figure, FigureKind][]
 /** The figures that two people are told of when both have changed them, each with its word there. */
-export const toldAs = new Map(kinds.flatMap(([name, { told }]) => (told ? [[name, told] as const] : [])))
+export const clashNames = new Map(
+  kinds.flatMap(([name, { clashName }]) => (clashName ? [[name, clashName] as const] : [])),
+)
 
 /** A line's figures in one form: the database may answer numbers as text. This has to be fast: a sheet asks for hundreds of lines at once. */
 export function figuresOf(line: Written): Figures {
@@ -59,13 +61,13 @@ export const callLine = (row: Written & { id: string; part_no: string; product_i
 })
 
 /** The figures of an empty line. The stock level isn't one of them, because it comes from the shelf. */
-export const { par_at_visit: _, ...emptied } = figuresOf({})
-export const isWritten = (line: Written): boolean =>
+export const { par_at_visit: _, ...emptyFigures } = figuresOf({})
+export const hasFigures = (line: Written): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 
 type Count = number | null | undefined
 /** What is missing on the shelf, negative when it holds too much. Rounded: 2.3 − 0.8 comes out below 1.5, and would then be rounded down. */
-export const fillUp = (par: Count, counted: Count): number | null =>
+export const missingOnShelf = (par: Count, counted: Count): number | null =>
   par === null || par === undefined || counted === null || counted === undefined
     ? null
     : Number((par - counted).toFixed(3))

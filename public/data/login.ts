@@ -4,7 +4,7 @@ import { device } from '../theme/index.ts'
 /** By this mark the sign-in service knows a device that signed in before, so strangers who guess can't lock people out. It gives no access. */
 const MARK = 'rn.device'
 
-export function withMark({ body, ...init }: RequestInit): RequestInit {
+export function withDeviceMark({ body, ...init }: RequestInit): RequestInit {
   if (typeof body !== 'string') return { body, ...init }
   return { ...init, body: JSON.stringify({ ...(JSON.parse(body) as object), device: device.read(MARK) ?? undefined }) }
 }
@@ -13,7 +13,7 @@ export function withMark({ body, ...init }: RequestInit): RequestInit {
  * Takes `expires_at` out of a login, because it goes by the server's clock. A device whose clock is a day ahead would renew the login with each
  * request, and one whose clock is behind would never do so. Without it the auth client counts from the login's length.
  */
-export async function byThisClock(response: Response): Promise<Response> {
+export async function withoutExpiry(response: Response): Promise<Response> {
   if (!response.ok) return response
   const { expires_at: _, device: mark, ...login } = (await response.json()) as { expires_at?: number; device?: string }
   if (mark) device.write(MARK, mark)

@@ -2,10 +2,19 @@
 import { device } from '../theme/index.ts'
 import { rnTrueNow, type Moment } from './clock.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
-import { asKnownNow, datedOn, dayOf, madeNow, rnAsksItsTime, rnDaysOf, rnIsInDoubt, whenHeld } from './held-day.ts'
-import { listHeld, tellGone, unlistHeld } from './held-list.ts'
+import {
+  clockWhenDated,
+  datedOn,
+  dayOf,
+  rnAsksItsTime,
+  rnDaysOf,
+  rnIsInDoubt,
+  whenHeld,
+  withRightDates,
+} from './held-day.ts'
+import { listHeld, tellLost, unlistHeld } from './held-list.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
-import { rnUnheardPaper } from './unheard.ts'
+import { rnUnansweredPaper } from './unanswered.ts'
 
 interface JobState {
   id: string
@@ -64,15 +73,15 @@ export interface OutboxSummary {
   open: number
 }
 
-const patience = 3
+const maxAttempts = 3
 
 export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
   (kind === 'invoice' ? payload : payload.head)?.account_id
 
-const whoIsIn = () => device.read('rn.lastUid')
+const loginHere = () => device.read('rn.lastUid')
 
 /** Whether somebody else did the work on this device. If the login that is in may not send it, it waits for that person. */
-export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== whoIsIn()
+export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== loginHere()
 
 /** Whether a refusal counts against the work. Not if somebody else or nobody is signed in, or the database has no such function yet. */
 export const rnIsToBlame = (job: Job, { status }: { status: number }): boolean =>
@@ -86,20 +95,20 @@ export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
   const now = rnTrueNow()
   const isToday = dayOf(at) === dayOf(now) || now - at < 6 * 3_600_000
   if (kind !== 'invoice' || !isToday) return false
-  const isUnheard = rnUnheardPaper.has(payload.visitId)
+  const isUnheard = rnUnansweredPaper.has(payload.visitId)
   return !!payload.docs?.every(({ ink, cleared }) => !ink && !(isUnheard && cleared))
 }
 
 /** How long a call waits for somebody to name its day. After that it is sent with the likeliest one, before it gets lost with its device. */
-const daysPatience = 3 * 86_400_000
+const maxWaitForDay = 3 * 86_400_000
 
 // All open pages of the device show what is held, so each of them is told of a change.
 let pages: BroadcastChannel | undefined
-const say = (elsewhere: boolean, discarded?: Job) =>
+const announce = (elsewhere: boolean, discarded?: Job) =>
   window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
 
-function changed(what: 'held' | 'settled' | { discarded?: Job }): void {
-  say(false)
+function tellPages(what: 'held' | 'settled' | { discarded?: Job }): void {
+  announce(false)
   pages?.postMessage(what)
 }
 
@@ -124,19 +133,19 @@ async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Set
       store.delete(sent.id)
     }
   })
-  changed('settled')
+  tellPages('settled')
   return outcome
 }
 
-async function hold(job: Job): Promise<Job | undefined> {
+async function storeJob(job: Job): Promise<Job | undefined> {
   rnKeepStorage()
-  const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, made: madeNow(job) }))
+  const taken = await rnTx('outbox', 'readwrite', store => store.put({ ...job, made: clockWhenDated(job) }))
   if (taken !== undefined) listHeld(job)
-  changed('held')
+  tellPages('held')
   return taken === undefined ? undefined : job
 }
 
-const stored = async () => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
+const storedJobs = async () => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
 
 export const rnOutbox = {
   /** Answers the new job, or nothing when the device did not take it: then nothing is held. */
@@ -157,33 +166,33 @@ export const rnOutbox = {
     } as Job)
   },
   /** All held work with corrected dates, to be shown. Nothing is written. */
-  all: async (): Promise<Job[]> => asKnownNow(await stored()),
+  all: async (): Promise<Job[]> => withRightDates(await storedJobs()),
   /**
    * All held work, to be sent or changed. Dates from a wrong clock are first corrected on the device itself, as soon as an answer has told what time
    * it is: a job is settled only if it is stored as it was sent, and a date in the future would pass for right once that day has come.
    */
-  async putRight(): Promise<Job[]> {
-    const held = await stored()
-    if (asKnownNow(held).every(job => held.includes(job))) return held
+  async correctDates(): Promise<Job[]> {
+    const held = await storedJobs()
+    if (withRightDates(held).every(job => held.includes(job))) return held
     await rnTx('outbox', 'readwrite', store => {
       const read: IDBRequest<Job[]> = store.getAll()
       read.onsuccess = () => {
-        for (const job of asKnownNow(read.result)) if (!read.result.includes(job)) store.put(job)
+        for (const job of withRightDates(read.result)) if (!read.result.includes(job)) store.put(job)
       }
     })
     // No page is told: all of them have shown the corrected dates before.
     return rnOutbox.all()
   },
-  /** The job as it is stored. Call `putRight` first. */
+  /** The job as it is stored. Call `correctDates` first. */
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
-  update: (job: Job) => hold({ ...job, by: whoIsIn() ?? job.by }),
+  update: (job: Job) => storeJob({ ...job, by: loginHere() ?? job.by }),
   /** Deletes work that somebody has discarded. */
   async remove(id: string): Promise<void> {
     const job = await rnOutbox.get(id)
     unlistHeld(id)
     await rnTx('outbox', 'readwrite', store => store.delete(id))
-    changed({ discarded: job })
+    tellPages({ discarded: job })
   },
   count: async () => (await rnTx('outbox', 'readonly', store => store.count())) ?? 0,
   async summary(): Promise<OutboxSummary> {
@@ -205,43 +214,43 @@ export const rnOutbox = {
   refused: (job: Job, message: string, rights = job.refusedTo) =>
     settle(job, stored => {
       const attempts = stored.attempts + 1
-      const status = attempts >= patience ? 'failed' : 'held'
+      const status = attempts >= maxAttempts ? 'failed' : 'held'
       const refused = { ...stored, attempts, lastError: message, status, refusedTo: rights } as Job
       // The refusal may be due to the day that somebody has named: an impossible one is asked for again.
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
   /** Notes what the login could do when work that was set aside was refused again, for a reason other than the work itself. */
-  passedOver: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
+  noteRights: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
   /**
    * Moves a call to the day that somebody has named, and its paper with it; or paper alone, if its call already has its day. Each job still belongs
    * to the login that made it. `time`: when the store signed. Answers false when the device did not store it.
    */
-  async date({ kind, label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
+  async moveToDay({ kind, label: { visit_id: visit } }: Job, day: string, time?: number): Promise<boolean> {
     // Read again, because another tab may have changed the call or its paper.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
     const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
     // The paper goes first. If this is interrupted, the call still asks for its day.
     for (const job of jobs)
-      if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await hold(datedOn(job, call, day, time))))
+      if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await storeJob(datedOn(job, call, day, time))))
         return false
-    return call ? !!(await hold({ ...datedOn(call, call, day, time), isSure: true })) : jobs.length > 0
+    return call ? !!(await storeJob({ ...datedOn(call, call, day, time), isSure: true })) : jobs.length > 0
   },
-  /** Whether a job still has to wait for somebody to name its day. After `daysPatience` it gets the likeliest one. */
+  /** Whether a job still has to wait for somebody to name its day. After `maxWaitForDay` it gets the likeliest one. */
   async waitsForDay(job: Job): Promise<boolean> {
     const now = rnTrueNow()
     if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }))
-    if (now - (job.asksSince ?? now) < daysPatience) return true
-    return !(await rnOutbox.date(job, rnDaysOf(job)[0]!, whenHeld(job).to))
+    if (now - (job.asksSince ?? now) < maxWaitForDay) return true
+    return !(await rnOutbox.moveToDay(job, rnDaysOf(job)[0]!, whenHeld(job).to))
   },
 }
 
 /** `heldElsewhere` hears when another page has left work on the device. */
 export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
-  void tellGone()
+  void tellLost()
   pages = new BroadcastChannel('rn-outbox')
   pages.addEventListener('message', ({ data }) => {
-    say(true, (data as { discarded?: Job }).discarded)
+    announce(true, (data as { discarded?: Job }).discarded)
     if (data === 'held') heldElsewhere()
   })
 }

@@ -13,13 +13,13 @@ export interface ReadError {
 export const NO_SIGNAL = 'No signal'
 
 /** How a read ended: with the backend's answer, with the device's copy, or with an error. No rows is an answer, too. */
-export interface Reading {
+export interface ReadResult {
   error: { message: string } | null
   statusText: string
 }
 
 /** Whether an answer comes from the backend itself. The device's copy may be shown and worked on, but nothing is decided by it. */
-export const isLive = ({ error, statusText }: Reading): boolean => !error && statusText !== 'cached'
+export const isLive = ({ error, statusText }: ReadResult): boolean => !error && statusText !== 'cached'
 
 interface Answer<Row> {
   data: Row[] | null
@@ -43,7 +43,7 @@ const pageSize = 1000
  * Whether each page can begin after the last id of the one before. If it begins at a row number instead, the database works out all rows before it.
  * But the device finds its copies by the whole address, so there the address must not depend on what was read.
  */
-const goesById = ({ method, url }: PagedQuery<unknown>) =>
+const pagesById = ({ method, url }: PagedQuery<unknown>) =>
   method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)
 
 /** Every row of a query, which `make` builds again for each page. Never throws: a failed page ends the read with its error. */
@@ -60,7 +60,7 @@ export async function rnFetchAll<
     try {
       let query = make() as unknown as PagedQuery<RowOf<Query>>
       let from = rows.length + ahead * pageSize
-      isById = String(key) === 'id' && goesById(query)
+      isById = String(key) === 'id' && pagesById(query)
       const last = (rows.at(-1) as { id?: unknown } | undefined)?.id
       if (last !== undefined && isById) {
         query = query.gt('id', last)
@@ -77,9 +77,9 @@ export async function rnFetchAll<
   let statusText = ''
   for (;;) {
     // Pages are read several at a time, to save waiting. Nobody knows how many there are, so each round asks for as many as are already here.
-    const atOnce = isById ? 1 : Math.max(1, rows.length / pageSize)
+    const pagesAtOnce = isById ? 1 : Math.max(1, rows.length / pageSize)
     for (const { data, error, statusText: said } of await Promise.all(
-      Array.from({ length: atOnce }, (_, i) => page(i)),
+      Array.from({ length: pagesAtOnce }, (_, i) => page(i)),
     )) {
       if (statusText !== 'cached') statusText = said
       if (error) return { data: rows, error, statusText }
@@ -90,16 +90,16 @@ export async function rnFetchAll<
 }
 
 /** Splits a list. Ids are sent in the address, which has room for only so many. */
-export const lots = <T>(list: T[], size = 150): T[][] =>
+export const batches = <T>(list: T[], size = 150): T[][] =>
   Array.from({ length: Math.ceil(list.length / size) }, (_, i) => list.slice(i * size, (i + 1) * size))
 
 /** Every row for these ids, in as many requests as it takes. Rows are in order only within each request. */
-export async function forIds<Row, Answer extends Reading & { data: Row[] }>(
+export async function forIds<Row, Answer extends ReadResult & { data: Row[] }>(
   ids: string[],
   read: (some: string[]) => Promise<Answer>,
   size?: number,
-): Promise<Reading & { data: Answer['data'] }> {
-  const answers = await Promise.all(lots(ids, size).map(read))
+): Promise<ReadResult & { data: Answer['data'] }> {
+  const answers = await Promise.all(batches(ids, size).map(read))
   const error = answers.find(answer => answer.error)?.error ?? null
   return { data: answers.flatMap(({ data }) => data), error, statusText: answers.every(isLive) ? '' : 'cached' }
 }

@@ -1,9 +1,9 @@
 // Moves what a wrong clock has dated to the right day: a call, its paper, its signatures and its money.
 
-const dates = ['visit_date', 'doc_date', 'received_on']
-const moments = ['updated_at', 'signed_at', 'delivered_at']
+const dateFields = ['visit_date', 'doc_date', 'received_on']
+const timeFields = ['updated_at', 'signed_at', 'delivered_at']
 /** Fields that tell how a call is on file, or may be. Their times stay, because the server compares them with its own. */
-const others = ['known', 'strays']
+const keptFields = ['known', 'strays']
 
 const aDay = 86_400_000
 const numberOf = (date: string): number => Date.parse(date) / aDay
@@ -26,25 +26,26 @@ export interface Shift {
   by: number
   latest: number
   /** Which moments are right as they are. */
-  stays?: (moment: number) => boolean
+  isRight?: (moment: number) => boolean
 }
 
 export function redate<T>(held: T, shift: Shift): T {
   if (Array.isArray(held)) return held.map((one: unknown) => redate(one, shift)) as T
   if (!held || typeof held !== 'object') return held
-  const { was, day, by, latest, stays } = shift
+  const { was, day, by, latest, isRight } = shift
   const row = held as Record<string, unknown>
-  const isMoved = dates.some(name => row[name] === was)
+  const isMoved = dateFields.some(name => row[name] === was)
   const later = (moment: string) =>
     // The microseconds stay, because they tell saves apart.
-    new Date(Math.min(Date.parse(moment) + (stays?.(Date.parse(moment)) ? 0 : by), latest)).toISOString().slice(0, 23) +
-    (/\d{3}Z$/.exec(moment.slice(23))?.[0] ?? 'Z')
-  const put = (name: string, value: unknown): unknown => {
-    if (others.includes(name)) return value
-    if (dates.includes(name)) return value === was ? day : value
-    if (moments.includes(name) && value) return later(value as string)
+    new Date(Math.min(Date.parse(moment) + (isRight?.(Date.parse(moment)) ? 0 : by), latest))
+      .toISOString()
+      .slice(0, 23) + (/\d{3}Z$/.exec(moment.slice(23))?.[0] ?? 'Z')
+  const redatedValue = (name: string, value: unknown): unknown => {
+    if (keptFields.includes(name)) return value
+    if (dateFields.includes(name)) return value === was ? day : value
+    if (timeFields.includes(name) && value) return later(value as string)
     if (name === 'week_ending') return isMoved && value ? weekFor(value as string, was, day) : value
     return redate(value, shift)
   }
-  return Object.fromEntries(Object.entries(row).map(([name, value]) => [name, put(name, value)])) as T
+  return Object.fromEntries(Object.entries(row).map(([name, value]) => [name, redatedValue(name, value)])) as T
 }

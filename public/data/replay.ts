@@ -2,10 +2,10 @@
 // step first asks what exists or names the state it starts from. So a job can be sent any number of times, or cut off anywhere, and the same rows
 // land.
 import { rnTrueNow } from './clock.ts'
-import { clashesOf, laidOntoNewer, momentAfter, type Clash, type KnownCall } from './meanwhile.ts'
+import { clashesOf, mergedIntoNewer, momentAfter, type Clash, type KnownCall } from './merge.ts'
 import type { Followed, Raise, Raised } from './raise.ts'
 import { asJson, type Client, type Insert, type Row } from './types.ts'
-import { rnUnheardPaper } from './unheard.ts'
+import { rnUnansweredPaper } from './unanswered.ts'
 
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
@@ -111,7 +111,7 @@ interface Answer {
 }
 
 /** Waits for an answer. Without one the send stops, as it does after a refusal if `where` is given. The device's copy is no answer here. */
-async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
+async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
   if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
   if (answer.status >= 500) throw stopped({ offline: true, busy: true })
@@ -151,19 +151,19 @@ interface CallMerged extends CallSaved {
   clashes: Clash[]
 }
 
-const goneOf = ({ rows, known }: VisitJob) =>
+const removedLines = ({ rows, known }: VisitJob) =>
   known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
 
 /** Saves a call in a single request. With several, lines of an older save that is still on its way could land among the new ones. */
 async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
   const { head, rows, known, parRows, newShelfRows = [] } = job
-  const { data } = await step(
+  const { data } = await answerOrStop(
     client.rpc('rn_visit_save', {
       p_visit: head,
       p_lines: rows,
       p_levels: asJson(parRows),
       p_joining: asJson(newShelfRows),
-      ...(known && { p_seen: known.at ?? '-infinity', p_gone: goneOf(job) }),
+      ...(known && { p_seen: known.at ?? '-infinity', p_gone: removedLines(job) }),
     }),
     'Failed: ',
   )
@@ -180,19 +180,19 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
       visit: head,
       lines: rows,
       seen: known?.at ?? '-infinity',
-      gone: goneOf(job) ?? null,
+      gone: removedLines(job) ?? null,
       levels: parRows,
       joining: newShelfRows,
     }),
     p_requests: asJson(requests),
   })
-  const { data } = await step(rnUnheardPaper.send(head.id, press), 'Failed: ')
+  const { data } = await answerOrStop(rnUnansweredPaper.send(head.id, press), 'Failed: ')
   const answer = data as unknown as CallSaved & Raised
   return { ...answer, with: answer }
 }
 
 /** Saves a call. What somebody else has saved since it was opened stays, and the changes made here are applied to that. */
-async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
+async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
   const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
   let answer = await send()
   let merged = false
@@ -201,9 +201,9 @@ async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<
     const { visit, newer, by = null } = answer
     const met = { at: visit.updated_at, head: visit, rows: newer }
     const now = answer.now ? Date.parse(answer.now) : rnTrueNow()
-    const laid = laidOntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
-    clashes.push(...clashesOf(job, met, laid, by))
-    job = laid
+    const result = mergedIntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
+    clashes.push(...clashesOf(job, met, result, by))
+    job = result
     // By this the database tells the person who made the other save.
     if (clashes.length) job.head.unread = asJson(clashes)
     // This may be another call, which the first one was merged into.
@@ -223,7 +223,7 @@ export async function sendVisit(
 ): Promise<VisitSent | NoAnswer | VisitRefused> {
   let call: CallMerged | undefined
   const sent = await outcomeOf(async () => {
-    call = await saveOnTop(client, job, raise)
+    call = await saveMerged(client, job, raise)
     return finish(client, job, call)
   })
   return call && sent.ok === false ? { ...sent, saved: call.visit } : sent
@@ -242,7 +242,7 @@ async function finish(
   // A stray call is deleted only if nobody has changed it: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     // oxlint-disable-next-line fieldhand/one-way -- a call that an earlier request left behind
-    await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
+    await answerOrStop(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, rows, merged, shelf }
   if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
   return { ok: true, saved, rows, merged, clashes, followed, shelf, raised }
@@ -257,7 +257,7 @@ export const raiseFinished = (
   { paperOf, beside, requests }: Raise,
 ): Promise<Omit<VisitSent, 'rows'> | NoAnswer | Refused> =>
   outcomeOf<Omit<VisitSent, 'rows'>>(async () => {
-    const { data } = await step(
+    const { data } = await answerOrStop(
       client.rpc('rn_paper_raise', {
         p_visit: head.id,
         p_docs: asJson(paperOf({ head, rows })),
@@ -284,8 +284,8 @@ export async function sendDocuments(
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
     const p_docs = docs.map(doc => ({ ...doc, payment: doc.payment ?? nothingPaid(doc, pay) }))
-    const answer = await step(
-      rnUnheardPaper.send(
+    const answer = await answerOrStop(
+      rnUnansweredPaper.send(
         visitId,
         client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs), ...(seal && { p_seal: seal }) }),
       ),

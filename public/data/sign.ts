@@ -1,5 +1,5 @@
 // A document as its screen shows it, and its signature as one act: purchase orders, ink, money and handover, all of it or nothing.
-import { rnDropCall, rnKeepWaiting } from './calls.ts'
+import { rnDropCall, rnKeepWaitingMoney } from './calls.ts'
 import type { Signer } from './signers.ts'
 import { asJson, type Client, type Row } from './types.ts'
 
@@ -74,7 +74,7 @@ export interface PaperView extends VanCheck {
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
   const paper = data as unknown as PaperView | null
-  if (paper) void rnKeepWaiting(client, paper.doc.account_id, paper.waiting)
+  if (paper) void rnKeepWaitingMoney(client, paper.doc.account_id, paper.waiting)
   return { paper, error }
 }
 
@@ -136,7 +136,7 @@ export async function rnSign(client: Client, { docs, ink, payments, submit }: Si
     p_submit: asJson(submit ?? null),
   })
   const data = answer.data as unknown as Signed | null
-  if (data?.paper) await rnKeepWaiting(client, data.paper.doc.account_id, data.paper.waiting)
+  if (data?.paper) await rnKeepWaitingMoney(client, data.paper.doc.account_id, data.paper.waiting)
   if (data?.paper?.visit === 'complete' && data.paper.doc.visit_id)
     await rnDropCall(client, data.paper.doc.account_id, data.paper.doc.visit_id)
   return { ...answer, data }

@@ -2,7 +2,7 @@
 import { tab } from '../theme/index.ts'
 import { hearClock } from './clock.ts'
 import { RN_DATA } from './ledger.ts'
-import { byThisClock, withMark } from './login.ts'
+import { withDeviceMark, withoutExpiry } from './login.ts'
 
 /** How long a request may go without an answer until the page doubts that anything answers at all. */
 const RN_FIRST_MS = 5000
@@ -24,7 +24,7 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** How long after an answer requests are sent without waiting for another one (`afterOthers`). */
+/** How long after an answer requests are sent without waiting for another one (`holdBack`). */
 const RN_FRESH_MS = 2000
 
 /**
@@ -57,7 +57,7 @@ const line = {
 
 const isDead = (): boolean => RN_DATA.wasOffline && !line.isSlow
 
-function hear(): void {
+function noteAnswer(): void {
   line.heardAt = Date.now()
 }
 
@@ -113,11 +113,11 @@ export function rnSayOnline(): void {
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
   // A read that was refused did get an answer, so it doesn't speak against the signal. One without an answer is tried first.
-  if ([...failed.values()].some(({ status }) => !status)) void askAgain()
-  else sayAgain()
+  if ([...failed.values()].some(({ status }) => !status)) void retryFailedReads()
+  else announceReadsAgain()
 }
 
-const sayAgain = () => window.dispatchEvent(new Event('rn-data-again'))
+const announceReadsAgain = () => window.dispatchEvent(new Event('rn-data-again'))
 
 interface Failed {
   address: string
@@ -136,9 +136,9 @@ const pathOf = (address: string) => address.split('?')[0]!
  * took those for the end of an outage would read again without a pause.
  */
 const failed = new Map<string, Failed>()
-let againTimer: number | null = null
+let retryTimer: number | null = null
 /** How long until the failed reads are tried again. It grows each time, because some fail for good. */
-let againIn = RN_AGAIN_MS
+let retryDelay = RN_AGAIN_MS
 
 /** Notes how a read ended. */
 export function rnReadEnded(address: string, status: number, ask: Failed['ask']): void {
@@ -156,26 +156,26 @@ export function rnFailsAlone(address: string): boolean {
 }
 
 /** Plans another try of a read that has failed alone. There is no outage, so nothing will announce that one is over. */
-export function rnAskLater(): void {
-  againTimer ??= window.setTimeout(() => {
-    againIn = Math.min(2 * againIn, 60_000)
-    void askAgain()
-  }, againIn)
+export function rnRetryLater(): void {
+  retryTimer ??= window.setTimeout(() => {
+    retryDelay = Math.min(2 * retryDelay, 60_000)
+    void retryFailedReads()
+  }, retryDelay)
 }
 
 /** Tries the failed reads again. As soon as one gets another answer than before, pages read again what they lack. */
-async function askAgain(): Promise<void> {
-  if (againTimer !== null) clearTimeout(againTimer)
-  againTimer = null
+async function retryFailedReads(): Promise<void> {
+  if (retryTimer !== null) clearTimeout(retryTimer)
+  retryTimer = null
   for (const { status, ask } of failed.values()) {
     const now = await ask()
     if (!now || now === status) continue
     failed.clear()
-    againIn = RN_AGAIN_MS
+    retryDelay = RN_AGAIN_MS
     break
   }
-  if (failed.size) rnAskLater()
-  else sayAgain()
+  if (failed.size) rnRetryLater()
+  else announceReadsAgain()
 }
 
 /** What asks whether anything answers at all. */
@@ -184,24 +184,24 @@ const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
 /** With these a proxy, a network or the hosted service says that the server behind it is out. */
-const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
+const isServerOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
 
 /** Whether an answer is the backend's own: in JSON, or empty where there is nothing to say. Any other comes from something in front of it. */
-const isOwn = ({ status, headers, ok }: Response) =>
-  !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
+const isFromBackend = ({ status, headers, ok }: Response) =>
+  !isServerOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
 /** Requests that wait until anything answers. */
-const held = new Set<() => void>()
+const heldRequests = new Set<() => void>()
 
 function noteUnheard(n: number): void {
   if (line.unheard !== n) tab.write('rn.unheard', String(n))
   line.unheard = n
 }
 
-function letGo(): void {
+function releaseRequests(): void {
   noteUnheard(0)
-  for (const go of held) go()
-  held.clear()
+  for (const go of heldRequests) go()
+  heldRequests.clear()
 }
 
 /**
@@ -209,51 +209,52 @@ function letGo(): void {
  * page has given up: without signal six of these block everything else for minutes. Two go ahead; the rest wait until anything answers, such as a
  * probe, which needs no preflight.
  */
-async function afterOthers(given: AbortSignal): Promise<void> {
+async function holdBack(given: AbortSignal): Promise<void> {
   while (!given.aborted && !line.isSlow && line.unheard > 1 && Date.now() - line.heardAt > RN_FRESH_MS) {
     if (!line.probes) void rnProbe()
     await new Promise<void>(go => {
-      held.add(go)
+      heldRequests.add(go)
       given.addEventListener('abort', () => go(), { once: true })
     })
   }
   noteUnheard(line.unheard + 1)
 }
 
-/** Reads an answer to its end, because the signal can also be lost in the middle of it. `arrives` is called for each piece. */
-async function answerTo(
+/** Reads an answer to its end, because the signal can also be lost in the middle of it. `onPiece` is called for each piece. */
+async function fetchWhole(
   input: RequestInfo | URL,
   init: RequestInit,
   cut: AbortSignal,
-  arrives = () => {},
+  onPiece = () => {},
 ): Promise<Response> {
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
-  if (init !== PROBE && line.backend !== location.origin) await afterOthers(signal)
+  if (init !== PROBE && line.backend !== location.origin) await holdBack(signal)
   const asked = Date.now()
   let response: Response
   try {
     response = await fetch(input, { ...init, signal })
-    letGo()
-    if (isOwn(response)) hear()
+    releaseRequests()
+    if (isFromBackend(response)) noteAnswer()
   } catch (error) {
     // A refused connection blocks nothing. On a page that is being left every request fails like this, but there the timeout never fires.
-    if (!signal.aborted) setTimeout(letGo)
+    if (!signal.aborted) setTimeout(releaseRequests)
     throw error
   }
-  if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
+  if (!isFromBackend(response))
+    throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   hearClock(response, asked)
-  arrives()
+  onPiece()
   const pieces: Uint8Array<ArrayBuffer>[] = []
   const reader = response.body?.getReader()
   for (let read = await reader?.read(); read && !read.done; read = await reader!.read()) {
     pieces.push(read.value)
-    arrives()
+    onPiece()
   }
-  return new Response(pieces.length > 1 ? whole(pieces) : pieces[0], response)
+  return new Response(pieces.length > 1 ? joinPieces(pieces) : pieces[0], response)
 }
 
 /** Joins an answer's pieces. Browsers keep a blob elsewhere, which costs some milliseconds for each, and a page sends dozens of requests. */
-function whole(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
+function joinPieces(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
   const all = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
   let at = 0
   for (const piece of pieces) {
@@ -264,35 +265,35 @@ function whole(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
 }
 
 /** Sends a request and cuts it off when nothing answered in time. */
-const within = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
-  answerTo(input, init, AbortSignal.timeout(ms))
+const fetchWithin = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
+  fetchWhole(input, init, AbortSignal.timeout(ms))
 
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
-async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
+async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
   const cut = new AbortController()
   let waited = 0
-  const doubt = () => {
+  const checkLine = () => {
     waited += RN_FIRST_MS
     if (waited >= (isDead() ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
     else if (reads && !line.heardAt) rnNoAnswerYet()
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
-  let doubts = setInterval(doubt, RN_FIRST_MS)
+  let doubts = setInterval(checkLine, RN_FIRST_MS)
   // A page that has heard nothing yet sends a probe early, because a busy backend answers that, and the page then knows that it is there.
   const early = setTimeout(() => {
     if (!line.heardAt && !RN_DATA.wasOffline) void rnProbe()
   }, RN_FIRST_MS / 2)
   // A large answer can take minutes to arrive, so the wait starts again with every piece of it.
-  const arrives = () => {
-    hear()
+  const onPiece = () => {
+    noteAnswer()
     waited = 0
     clearInterval(doubts)
-    doubts = setInterval(doubt, RN_FIRST_MS)
+    doubts = setInterval(checkLine, RN_FIRST_MS)
   }
   if (reads) rnInflight.add(cut)
   try {
-    const response = await answerTo(input, init, cut.signal, arrives)
-    hear()
+    const response = await fetchWhole(input, init, cut.signal, onPiece)
+    noteAnswer()
     return response
   } finally {
     clearTimeout(early)
@@ -307,15 +308,15 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
   const address = input instanceof Request ? input.url : String(input)
   line.backend ||= originOf(address)
   if (address.includes('/auth/v1/token')) {
-    const asked = withMark(init)
-    return byThisClock(
-      await (address.includes('refresh_token') ? renewLogin(input, asked) : patiently(input, asked, false)),
+    const asked = withDeviceMark(init)
+    return withoutExpiry(
+      await (address.includes('refresh_token') ? renewLogin(input, asked) : fetchPatiently(input, asked, false)),
     )
   }
-  if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
+  if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return fetchPatiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
-  return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : patiently(input, init, reads)
+  return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : fetchPatiently(input, init, reads)
 }
 
 /**
@@ -326,9 +327,9 @@ async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<
   const limit = line.isSlow ? RN_LONGEST_MS : RN_AUTH_MS
   const end = Date.now() + limit
   try {
-    const response = await within(limit, input, init)
+    const response = await fetchWithin(limit, input, init)
     line.unrenewed = 0
-    hear()
+    noteAnswer()
     return response
   } catch (error) {
     line.unrenewed += 1
@@ -355,7 +356,7 @@ async function whileOffline(
     throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
   try {
-    response = await (reads ? within(RN_OFFLINE_MS, input, init) : patiently(input, init, false))
+    response = await (reads ? fetchWithin(RN_OFFLINE_MS, input, init) : fetchPatiently(input, init, false))
   } catch (error) {
     if (reads) line.cutOffAt = Date.now()
     throw error
@@ -373,15 +374,15 @@ function rnNoAnswerYet(): void {
 }
 
 export function rnBackOnline(): void {
-  hear()
+  noteAnswer()
   if (line.isSlow) return
   line.cutOffAt = 0
   rnExpectLogin()
-  unschedule()
+  cancelProbe()
   rnSayOnline()
 }
 
-function unschedule(): void {
+function cancelProbe(): void {
   if (line.probeTimer !== null) clearTimeout(line.probeTimer)
   line.probeTimer = null
 }
@@ -392,10 +393,10 @@ export function rnProbeSoon(address: string): void {
   line.probeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
 }
 
-async function anyAnswer(ms: number): Promise<void> {
+async function probeLine(ms: number): Promise<void> {
   const asked = Date.now()
   // A refusal is an answer, too.
-  await within(ms, `${line.backend}/auth/v1/health`, PROBE)
+  await fetchWithin(ms, `${line.backend}/auth/v1/health`, PROBE)
   line.isSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
   if (line.isSlow) window.dispatchEvent(new Event('rn-data-slow'))
   else rnBackOnline()
@@ -409,7 +410,7 @@ export async function rnProbe(): Promise<void> {
   // Kept to see whether it changes. Comparing it with the time would go wrong when the device's clock is set back.
   const { heardAt } = line
   try {
-    await anyAnswer(probeLimit)
+    await probeLine(probeLimit)
   } catch {
     // Among many requests the probe may have queued behind one that was answered.
     if (line.heardAt === heardAt) rnNoAnswerYet()
@@ -429,14 +430,14 @@ export async function rnAnswers(): Promise<boolean> {
 async function rnProbeSlowly(): Promise<void> {
   if (line.isProbedSlowly) return
   line.isProbedSlowly = true
-  await anyAnswer(RN_LONGEST_MS).catch(() => {
+  await probeLine(RN_LONGEST_MS).catch(() => {
     line.isSlow = false
   })
   line.isProbedSlowly = false
 }
 
 function probeNow(): void {
-  unschedule()
+  cancelProbe()
   if (!RN_DATA.wasOffline) return
   rnProbeSoon('')
   void rnProbe()

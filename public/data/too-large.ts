@@ -3,18 +3,18 @@ const highest = 999_999_999
 
 type Found = [box: string, figure: number, part?: string]
 
-function find(sent: unknown): Found | undefined {
+function findTooLarge(sent: unknown): Found | undefined {
   for (const [name, value] of Object.entries((typeof sent === 'object' && sent) || {})) {
     if (typeof value === 'number' && Math.abs(value) > highest)
       return [name, value, (sent as { part_no?: string }).part_no]
-    const within = find(value)
+    const within = findTooLarge(value)
     if (within) return within
   }
   return undefined
 }
 
 export function tooLarge(sent: unknown): string {
-  const [box, figure, part] = find(sent) ?? []
+  const [box, figure, part] = findTooLarge(sent) ?? []
   if (!box || !figure) return 'One of the figures is too large.'
   const words = box.replace(/^p_/, '').replace('qty', 'quantity').replaceAll('_', ' ')
   return `${words[0]!.toUpperCase()}${words.slice(1)}${part ? ` of ${part}` : ''} is too large: ${figure}.`

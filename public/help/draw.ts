@@ -12,10 +12,10 @@ function linkTo({ page: to, t }: Section): string {
   return territory ? `${to}${to.includes('?') ? '&' : '?'}t=${encodeURIComponent(territory)}` : to
 }
 
-const place = (section: Section, i: number) => (isDone(section.id) ? '✓' : String(i + 1))
+const numberOrTick = (section: Section, i: number) => (isDone(section.id) ? '✓' : String(i + 1))
 
 const entryHtml = (section: Section, i: number): Markup =>
-  html`<a href="#${section.id}" class="${isDone(section.id) && 'done'}"><span>${place(section, i)}</span> ${section.h}</a>`
+  html`<a href="#${section.id}" class="${isDone(section.id) && 'done'}"><span>${numberOrTick(section, i)}</span> ${section.h}</a>`
 
 /** Pictures lie beside the script that names them. */
 const addressOf = (img: string) => import.meta.resolve(`./help/${img}.jpg`)
@@ -57,7 +57,7 @@ export function drawGuide(): void {
 }
 
 /** Marks a section as done, or not. The mark follows the box, even on a device that can't keep it. */
-function ticked(box: HTMLInputElement): void {
+function onTick(box: HTMLInputElement): void {
   const id = box.dataset.section!
   tick(id, box.checked)
   $(id).classList.toggle('done', box.checked)
@@ -69,5 +69,5 @@ function ticked(box: HTMLInputElement): void {
 }
 
 export function wireTicks(): void {
-  $('sections').addEventListener('change', ({ target }) => ticked(target as HTMLInputElement))
+  $('sections').addEventListener('change', ({ target }) => onTick(target as HTMLInputElement))
 }

@@ -1,6 +1,6 @@
 // Reads a part of the history in one answer, perhaps of several megabytes. The device keeps it, and reads it again only once it has changed.
 import { client } from '../page/index.ts'
-import { keepCopy, keptCopy } from './kept.ts'
+import { readCopy, storeCopy } from './device-copies.ts'
 
 interface Copy {
   /** The history's version when it was asked for. */
@@ -23,11 +23,11 @@ export async function readPart<Part>(
 ): Promise<{ data: Part | null; error: { message: string } | null; known: boolean }> {
   const key = `${part}|${user}`
   const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
-  const asked = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
-  const copy = await keptCopy<Copy>(key)
+  const askingVersion = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
+  const copy = await readCopy<Copy>(key)
   // Without a copy on the device the download needn't wait for the version.
   const early = copy ? null : ask()
-  const { data, error: unknown } = await asked
+  const { data, error: unknown } = await askingVersion
   const version = unknown ? null : data
   const known = !!version
   const current = copy && version && copy.ver === version ? parsed<Part>(copy) : null
@@ -38,7 +38,7 @@ export async function readPart<Part>(
   if (whole && !answer.error) {
     // Kept later, because writing it out takes longer than drawing the page. If the history has changed since its version was read, it is read again
     // next time.
-    if (version) setTimeout(() => void keepCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
+    if (version) setTimeout(() => void storeCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
     return { data: whole, error: null, known }
   }
   const older = parsed<Part>(copy)

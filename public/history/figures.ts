@@ -104,17 +104,17 @@ export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
 // Sums over all rows, kept until the rows change.
-let told = new Map<number, number>()
+let lastReported = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
 /** To be called whenever the rows or their prices have changed. */
 export function forgetFigures(): void {
-  told = new Map()
+  lastReported = new Map()
   byDealer = null
 }
 
 /** How many dealers have reported their sales, for each month of a year. */
-function tellersIn(year: number): number[] {
+function reportersIn(year: number): number[] {
   const dealers = Array.from({ length: 12 }, () => new Set<string>())
   for (const row of page.SALES) {
     if (row.year === year) row.months.forEach((figure, i) => figure > 0 && dealers[i]!.add(row.dealer))
@@ -123,14 +123,14 @@ function tellersIn(year: number): number[] {
 }
 
 /** The last month that enough dealers have reported: half as many as in the busiest of the last twelve. 0 for none; 12 if nobody reports at all. */
-function lastTold(year: number): number {
-  const known = told.get(year)
+function lastReportedMonth(year: number): number {
+  const known = lastReported.get(year)
   if (known !== undefined) return known
-  const months = tellersIn(year)
+  const months = reportersIn(year)
   const begun = months.findLastIndex(count => count > 0) + 1
-  const peak = Math.max(...months, ...tellersIn(year - 1).slice(begun))
+  const peak = Math.max(...months, ...reportersIn(year - 1).slice(begun))
   const last = peak ? months.findLastIndex(count => count > 0 && count >= peak * 0.5) + 1 : 12
-  told.set(year, last)
+  lastReported.set(year, last)
   return last
 }
 
@@ -163,7 +163,10 @@ export function sameMonths(year: number, upto: number): number {
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
   const bought = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
   if (metric === 'purchases') return bought
-  return Math.min(bought, ...(chosen.dealer ? [reportedTo(chosen.dealer, year)] : [lastTold(year), lastTold(year - 1)]))
+  return Math.min(
+    bought,
+    ...(chosen.dealer ? [reportedTo(chosen.dealer, year)] : [lastReportedMonth(year), lastReportedMonth(year - 1)]),
+  )
 }
 
 /** The last month with any purchases in scope; 0 for none. */
@@ -222,7 +225,7 @@ type Sums = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isU
  * Adds up several rows. If this login can't read some documents of a year, its sum is 0: the part from the old runsheets would pass for the whole.
  * Without signal that part is all there is, and it is shown as such.
  */
-export function together(rows: Sums[]): Sums {
+export function addUp(rows: Sums[]): Sums {
   const isUnread = rows.some(row => row.isUnread)
   const isUnreadBefore = rows.some(row => row.isUnreadBefore)
   const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits', isPart: boolean) =>
@@ -253,7 +256,7 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
     name: dealer.name,
     terr: dealer.terr,
     data: { dealer: dealer.key, terr: dealer.terr },
-    ...together([sums]),
+    ...addUp([sums]),
   }
 }
 

@@ -1,11 +1,11 @@
 // How this page writes figures and days. Its charts and cards round on purpose each in their own way.
-import { digits, rnToday, usDay } from '../session/index.ts'
+import { rnToday, usDay, withCommas } from '../session/index.ts'
 
 import { html, type Markup } from '../theme/index.ts'
 
 export const MON = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-const whole = (n: unknown): string => digits(Math.round(Math.abs(Number(n) || 0)))
+const whole = (n: unknown): string => withCommas(Math.round(Math.abs(Number(n) || 0)))
 
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
@@ -26,7 +26,7 @@ export function pctCell(change: number | null): Markup {
   return change >= 0 ? html`<span class="up">+${change + 0}%</span>` : html`<span class="down">${change}%</span>`
 }
 
-/** 9/1/2026; nothing for no day. */
+/** A date in US order, as in 9/1/2026; nothing for no date. */
 export const usD = (date: string | null | undefined): string => (date ? usDay(date) : '')
 
 /** 9/1, with its year where that is another one: 9/1/25. */
@@ -36,4 +36,4 @@ export function usMD(date: string): string {
 }
 
 /** To the tenth: 1,234.5; 12. */
-export const num1 = (n: number): string => digits(Math.round(n * 10) / 10)
+export const num1 = (n: number): string => withCommas(Math.round(n * 10) / 10)

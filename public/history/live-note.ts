@@ -1,11 +1,11 @@
 // The note under the figures: up to when they come from the old runsheets, and from when on from this system's own documents.
-import { digits, rnIsAdmin, rnLevel } from '../session/index.ts'
+import { rnIsAdmin, rnLevel, withCommas } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { whenChanged } from './changed.ts'
 import { loadLive } from './load.ts'
 import { page } from './state.ts'
 
-function source(): Markup {
+function sourceWords(): Markup {
   const { documents, error, isRead } = page.LIVE
   if (error && !isRead)
     return html`<span class="gold"
@@ -16,11 +16,11 @@ function source(): Markup {
     account's last card visit — none yet outside proving mode.`
   const tests = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
   return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
-  invoices — ${digits(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
+  invoices — ${withCommas(documents)} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
 }
 
 /** For dealers that others look after, only the old runsheets are known. */
-function far(): Markup | null {
+function outOfReachWords(): Markup | null {
   const count = [...page.DEALERS.values()].filter(({ isFar }) => isFar).length
   if (!count) return null
   return html` <span class="gold"
@@ -30,7 +30,7 @@ function far(): Markup | null {
 }
 
 /** A rep sees the dealers of one territory, and may wonder where the others are. */
-function reach(): Markup | null {
+function whyOneTerritory(): Markup | null {
   const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
   if (territories.size > 1 || rnLevel(page.ME?.role) === 'distributor') return null
   return html` You see your own territory; a distributor admin can let your role see every territory (Users, "See every
@@ -45,7 +45,7 @@ function drawNote(): void {
   >`
   const { error, isRead } = page.LIVE
   const failed = isRead && error && html` <span class="gold">They could not be read again: ${error}</span>`
-  draw($('liveNote'), html`${source()}${isAdmin && box}${failed}${far()}${reach()}`)
+  draw($('liveNote'), html`${sourceWords()}${isAdmin && box}${failed}${outOfReachWords()}${whyOneTerritory()}`)
 }
 
 export function wireLiveNote(): void {

@@ -8,7 +8,7 @@ import { readPart } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
 import { chooseStores } from './groups/groups.ts'
-import { keepCopy, keptCopy } from './kept.ts'
+import { readCopy, storeCopy } from './device-copies.ts'
 import { mergeLive, type LiveStore } from './live.ts'
 import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows.ts'
 import { takePurchases, takeSales } from './sheets.ts'
@@ -18,8 +18,8 @@ import { chosen, page, type Correction } from './state.ts'
 async function readFull(): Promise<typeof page.FULL_TO | undefined> {
   const key = `full|${page.ME!.id}`
   const { data, error } = await client.rpc('rn_report_full_months', {}, { get: true })
-  if (error) return keptCopy(key)
-  void keepCopy(key, data)
+  if (error) return readCopy(key)
+  void storeCopy(key, data)
   return data as typeof page.FULL_TO
 }
 
@@ -30,7 +30,7 @@ async function readLive(withTest: boolean) {
 }
 
 /** Call it after rows were read. */
-function settleRows(): void {
+function updateYears(): void {
   const years = [...page.PURCHASES, ...page.SALES].map(({ year }) => year)
   page.YEARS = [...new Set(years)].sort((a, b) => b - a)
   forgetFigures()
@@ -45,7 +45,7 @@ function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>
   page.LIVE.stores = (data ?? []) as unknown as LiveStore[]
   page.WITH_TEST = withTest
   mergeLive(page.LIVE.stores)
-  settleRows()
+  updateYears()
   return true
 }
 
@@ -68,8 +68,8 @@ interface Corrections {
 async function readCorrections(): Promise<Corrections> {
   const key = `corrections|${page.ME!.id}`
   const { data, error } = await rnFetchAll(() => client.from('rn_history_price_adjust').select())
-  if (error) return { data: (await keptCopy<Correction[]>(key)) ?? null, isLive: false }
-  void keepCopy(key, data)
+  if (error) return { data: (await readCopy<Correction[]>(key)) ?? null, isLive: false }
+  void storeCopy(key, data)
   return { data, isLive: true }
 }
 
@@ -129,7 +129,7 @@ function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<type
   takeSales(data ?? [], names)
   takeCorrections(corrections)
   if (!corrections.isLive) loadCorrections.later()
-  settleRows()
+  updateYears()
   return true
 }
 
@@ -164,7 +164,7 @@ export async function loadHistory(
   if (error) return { error: error.message, isElsewhere: false }
   assign(page, { TERRS: TERRS ?? [], REACHES, EVERYWHERE })
   takePurchases(data ?? [])
-  settleRows()
+  updateYears()
   if (!takeLive(live, false)) loadLive.later(false)
   if ((isWhole || !page.YEARS.length) && !takeSold(await (sold ?? readSales(user))))
     return { error: page.SOLD.error, isElsewhere: false }

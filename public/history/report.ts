@@ -1,5 +1,5 @@
 // What every card of one drawing is made from.
-import { activeMonths, inScope, monthsOf, rowForDealer, scopedDealers, together, type Ranked } from './figures.ts'
+import { activeMonths, addUp, inScope, monthsOf, rowForDealer, scopedDealers, type Ranked } from './figures.ts'
 import { chosen } from './state.ts'
 
 export interface Report {
@@ -24,7 +24,7 @@ export function reportOf(): Report {
   const upto = activeMonths(year)
   const [cur, prev, prev2] = [0, 1, 2].map(ago => monthsOf(year - ago, inScope)) as [number[], number[], number[]]
   const rows = scopedDealers().map(dealer => rowForDealer(dealer, year, upto))
-  const { isUnread = false, isUnreadBefore = false } = together(
+  const { isUnread = false, isUnreadBefore = false } = addUp(
     rows.filter(row => !chosen.dealer || row.data.dealer === chosen.dealer),
   )
   const label = metric === 'purchases' ? 'Purchases' : 'Revenue'

@@ -16,13 +16,13 @@ export function defaultSegment(): Segment | 'all' {
   const dealers = [...page.DEALERS.values()]
   const home = page.ME?.territory_id
   const own = home ? dealers.filter(({ territory_id }) => territory_id === home) : []
-  if (own.length) return larger(own.map(dealer => [dealer, 1]))
+  if (own.length) return prevailing(own.map(dealer => [dealer, 1]))
   const year = page.YEARS[0]
   const rows = page.PURCHASES.filter(row => row.year === year)
-  return larger(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
+  return prevailing(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
 }
 
-function larger(shares: [Dealer, number][]): Segment {
+function prevailing(shares: [Dealer, number][]): Segment {
   const balance = shares.reduce((sum, [dealer, n]) => (segmentOf(dealer) === 'independent' ? sum + n : sum - n), 0)
   return balance > 0 ? 'independent' : 'dealership'
 }

@@ -1,5 +1,5 @@
 // What the person chooses: the file, whether its prices are read, and from which day they count.
-import { boxOf, takesFiles } from '../page/index.ts'
+import { acceptFiles, boxOf } from '../page/index.ts'
 import { loadXlsx, rnToday } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { dropReading, handleFile, readAgain } from './preview/file.ts'
@@ -18,7 +18,7 @@ export function wireChoices(): void {
   syncFrom()
   // Fetches the spreadsheet library ahead of the first file. If that fails, the reading of the file says so.
   loadXlsx().catch(() => {})
-  takesFiles($('drop'), boxOf('file'), ([file]) => handleFile(file!))
+  acceptFiles($('drop'), boxOf('file'), ([file]) => handleFile(file!))
   boxOf('pricing').addEventListener('change', () => {
     syncFrom()
     readAgain()

@@ -35,16 +35,16 @@ export function eqNum(a: Amount, b: Amount): boolean {
   return cents(a) === cents(b)
 }
 
-type Standing = Record<keyof Member, number | null>
+type MemberAfter = Record<keyof Member, number | null>
 
 /** A product's price and spiffs on a list after the import. What the workbook doesn't say, or nobody can read, stays as it is. */
-export const standing = ({ advi, tech, price }: Member, inForce: InForce | undefined): Standing => ({
+export const memberAfter = ({ advi, tech, price }: Member, inForce: InForce | undefined): MemberAfter => ({
   advi: advi === undefined ? (inForce?.advisor_spiff ?? null) : advi,
   tech: tech === undefined ? (inForce?.tech_spiff ?? null) : tech,
   price: price === undefined ? (inForce?.price ?? null) : price,
 })
 
-export const isUnchanged = ({ advi, tech, price }: Standing, inForce: InForce): boolean =>
+export const isUnchanged = ({ advi, tech, price }: MemberAfter, inForce: InForce): boolean =>
   eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
 
 const keyOf = (list: string, product: string) => `${list} ${product}`
@@ -82,7 +82,7 @@ export function forecast(
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {
       const price = inForce(listIds.get(name), productIds.get(part))
-      plan[!price ? 'brandNew' : isUnchanged(standing(member, price), price) ? 'unchanged' : 'changed'] += 1
+      plan[!price ? 'brandNew' : isUnchanged(memberAfter(member, price), price) ? 'unchanged' : 'changed'] += 1
       // The corporate tab's price replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')

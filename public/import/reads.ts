@@ -1,44 +1,51 @@
 // What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, and counts as no
 // answer.
-import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
 
-async function live<A extends Reading>(reading: Promise<A>): Promise<A> {
+async function onlyLive<A extends ReadResult>(reading: Promise<A>): Promise<A> {
   const answer = await reading
   return answer.error || isLive(answer) ? answer : { ...answer, error: { message: NO_SIGNAL } }
 }
 
 /** What a request answered, or its error thrown. */
-export function given<T>({ data, error }: { data: T | null; error: { message: string } | null }): T {
+export function dataOrThrow<T>({ data, error }: { data: T | null; error: { message: string } | null }): T {
   if (error) throw new Error(error.message)
   return data as T
 }
 
 export const readLists = (distributor: string) =>
-  live(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
+  onlyLive(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
 
-const spelled = () => client.from('rn_products').select('id, part_no, part_short, description, oem')
+const readSpelled = () => client.from('rn_products').select('id, part_no, part_short, description, oem')
 
 export const readSpellings = (distributor: string) =>
-  live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))
+  onlyLive(rnFetchAll(() => readSpelled().eq('distributor_id', distributor).order('part_no')))
 
-const written =
+const productColumns =
   'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit, oem'
 
 export const readCatalogue = (distributor: string) =>
-  live(rnFetchAll(() => client.from('rn_products').select(written).eq('distributor_id', distributor).order('part_no')))
+  onlyLive(
+    rnFetchAll(() =>
+      client.from('rn_products').select(productColumns).eq('distributor_id', distributor).order('part_no'),
+    ),
+  )
 
-const contents = 'id, parent_id, component_part_no, qty, position, resolved_id'
+const contentColumns = 'id, parent_id, component_part_no, qty, position, resolved_id'
 
 export const readContents = (distributor: string) =>
-  live(rnFetchAll(() => client.from('rn_product_components').select(contents).eq('distributor_id', distributor)))
+  onlyLive(
+    rnFetchAll(() => client.from('rn_product_components').select(contentColumns).eq('distributor_id', distributor)),
+  )
 
-const prices = 'price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive'
+const priceColumns =
+  'price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive'
 
 /** The prices in force on a day: of each product on each list, the latest one that has begun. */
 export async function readInForce(day: string) {
   const begun = () =>
-    client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')
-  const { data, ...answer } = await live(rnFetchAll(begun))
+    client.from('rn_price_list_items').select(priceColumns).lte('effective_from', day).order('effective_from')
+  const { data, ...answer } = await onlyLive(rnFetchAll(begun))
   return { ...answer, data: [...new Map(data.map(row => [`${row.price_list_id} ${row.product_id}`, row])).values()] }
 }

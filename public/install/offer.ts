@@ -18,35 +18,35 @@ const isInstalled = () =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
 
 function awaitOffer(): void {
-  let held: InstallOffer | null = null
+  let offerKept: InstallOffer | null = null
   /** Whether the browser has offered to install, or has installed, since the page was loaded. */
-  let spoken = false
+  let hasSpoken = false
 
   window.addEventListener('beforeinstallprompt', event => {
     event.preventDefault()
-    held = event as InstallOffer
-    spoken = true
+    offerKept = event as InstallOffer
+    hasSpoken = true
     button.disabled = false
     say('This browser can install it. Press the button.')
   })
 
   window.addEventListener('appinstalled', () => {
-    held = null
-    spoken = true
+    offerKept = null
+    hasSpoken = true
     button.disabled = true
     button.hidden = true
     say('Installed. Open Fieldhand from the Start menu (or the home screen) and sign in.', true)
   })
 
   button.addEventListener('click', () => {
-    const offer = held
-    held = null
+    const offer = offerKept
+    offerKept = null
     if (offer) void install(offer)
     else say('The browser has not offered to install yet — use the menu steps below.')
   })
 
   setTimeout(() => {
-    if (spoken) return
+    if (hasSpoken) return
     const installs =
       'chrome' in window && /Edg|Chrome/.test(navigator.userAgent) && !navigator.userAgent.includes('OPR')
     say(

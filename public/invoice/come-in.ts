@@ -1,5 +1,5 @@
 // Opens the page for the person who has signed in: with the list of the territory, or with the document that the address names.
-import { isForReps, isOthers, settleTerritory, tell, yourLogin } from '../page/index.ts'
+import { isForReps, isOthersTerritory, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { drawHanded, openDoc, paperRead, say } from './doc/open.ts'
@@ -27,7 +27,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const letterhead = distributor_id && loadLetterhead(distributor_id)
   // The list is requested before it is known whether the address names a real territory.
   if (wanted) listRead.begin(wanted)
-  const isBarred = wanted ? isOthers(wanted, me) : false
+  const isBarred = wanted ? isOthersTerritory(wanted, me) : false
   const document = rnParam('i')
   if (document) paperRead.begin(document)
   page.TERR = await settleTerritory(me, wanted, {

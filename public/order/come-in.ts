@@ -7,14 +7,14 @@ import { suggest } from './suggest.ts'
 import { loadOpen } from './waiting.ts'
 import { weeks } from './weeks.ts'
 
-function describe(): void {
-  const whole = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
+function drawSubtitle(): void {
+  const fullOrder = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
     ${weekDay(page.WEEKS[2]!.end)}, plus the special orders waiting`
   draw(
     $('orderSub'),
     page.WH
-      ? html`${whole}, less what ${page.WH.name || 'the warehouse'} holds.`
-      : html`${whole}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`,
+      ? html`${fullOrder}, less what ${page.WH.name || 'the warehouse'} holds.`
+      : html`${fullOrder}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`,
   )
 }
 
@@ -43,7 +43,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   assign(page, { TERRS: territories.data!, WH: warehouse.data, WEEKS: weeks() })
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()
-  describe()
+  drawSubtitle()
   // The orders that are still to arrive show above this one. It waits for them, so that it doesn't move down under a finger.
   const opened = loadOpen().finally(() => {
     $('orderCard').hidden = false

@@ -1,5 +1,5 @@
 // Asks before somebody leaves an order that isn't placed: its typed quantities are kept nowhere else.
-import { guard } from '../page/index.ts'
+import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'
 
@@ -7,9 +7,9 @@ export const typedLines = (): string =>
   JSON.stringify(page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]))
 
 /** The typed quantities of the order that was placed last. */
-let placed = typedLines()
-export const settle = (typed: string): void => {
-  placed = typed
+let placedLines = typedLines()
+export const notePlaced = (typed: string): void => {
+  placedLines = typed
 }
 
 const ask = (): Promise<boolean> =>
@@ -19,4 +19,4 @@ const ask = (): Promise<boolean> =>
     danger: true,
   })
 
-export const wireLeave = (): void => guard({ isDirty: () => typedLines() !== placed, ask })
+export const wireLeave = (): void => guardUnsavedWork({ isDirty: () => typedLines() !== placedLines, ask })

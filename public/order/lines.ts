@@ -1,6 +1,6 @@
 // Computes what the warehouse has to buy: what every territory lacks, and every approved special order, less the stock that isn't set aside for
 // anybody.
-import { exactly, RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, type Pasted } from '../session/index.ts'
+import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type Pasted } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
 /** What the calls of a territory need of a part up to some day, and what its van has. */
@@ -52,7 +52,7 @@ export interface OrderLine {
   order: string
 }
 
-export interface Asked {
+export interface OrderInputs {
   /** Each territory with its demand through the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
   specials: Special[]
@@ -84,7 +84,7 @@ const byPart = new Intl.Collator('en', { numeric: true })
 
 /** The lines of the order. A typed quantity stays as long as somebody needs the part, or not everything could be read. */
 export function orderLines(
-  { territories, specials, shelf, isWhole }: Asked,
+  { territories, specials, shelf, isWhole }: OrderInputs,
   weeks: Week[],
   typed: OrderLine[],
 ): OrderLine[] {
@@ -124,7 +124,7 @@ export function orderLines(
       const line = lineOf(part_no, description, case_qty)
       line.horizon += third
       for (const [i, units] of [first, second - first, third - second].entries()) {
-        if (exactly(units) <= 0) continue
+        if (toThousandth(units) <= 0) continue
         line.wk[i]! += units
         line.terr.set(`${weeks[i]!.label} · ${name}`, units)
       }
@@ -138,14 +138,14 @@ export function orderLines(
   }
   if (!isWhole) for (const { part_no, description, cq } of typed) lineOf(part_no, description, cq)
 
-  const mine = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
+  const typedOrders = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
     // Where nobody has counted a part, it isn't known to be missing, so nothing is added for the units set aside.
     const free = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
-    line.need = exactly(Math.max(0, line.horizon + line.special - free))
+    line.need = toThousandth(Math.max(0, line.horizon + line.special - free))
     line.suggested = casesUp(line.need, line.cq)
-    line.own = mine.has(line.key)
-    line.order = mine.get(line.key) ?? String(line.suggested)
+    line.own = typedOrders.has(line.key)
+    line.order = typedOrders.get(line.key) ?? String(line.suggested)
   }
   return [...lines.values()]
     .filter(({ need, own }) => need > 0 || own)

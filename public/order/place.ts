@@ -1,34 +1,34 @@
 // Placing the order: it then waits to arrive at the warehouse, with the special orders that it buys for.
 import { rnFetchAll } from '../data/index.ts'
-import { client, tell, unheard, whileOff, whyNot } from '../page/index.ts'
-import { exactly, rnCanonRow, rnKeyOf, rnToday, tidy, usDay } from '../session/index.ts'
+import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
+import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
-import { settle, typedLines } from './leave.ts'
+import { notePlaced, typedLines } from './leave.ts'
 import { ordered, partOf } from './lines.ts'
 import { page } from './state.ts'
 import { totals } from './table.ts'
 import { loadOpen } from './waiting.ts'
 
-/** The name under which `unheard` keeps an order of this login that got no answer. */
-const act = () => `order ${page.ME!.id}`
+/** The name under which `unanswered` keeps an order of this login that got no answer. */
+const actName = () => `order ${page.ME!.id}`
 
-const unitsOf = (lines: { qty: number }[]) => tidy(exactly(lines.reduce((sum, { qty }) => sum + qty, 0)))
+const unitsOf = (lines: { qty: number }[]) => tidy(toThousandth(lines.reduce((sum, { qty }) => sum + qty, 0)))
 
 /** The lines to buy, as the database takes them. */
-const toBuy = () =>
+const linesToBuy = () =>
   page.LINES.filter(line => ordered(line) > 0).map(line => ({
     part_no: line.part_no,
     product_id: rnCanonRow(line.part_no)?.id ?? null,
-    qty: exactly(ordered(line)),
+    qty: toThousandth(ordered(line)),
   }))
 
-function placed(how: string, lines: { qty: number }[], riding: string[], remark = ''): void {
+function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string[], remark = ''): void {
   // These special orders are bought now. A second order from the same table must not buy them again.
-  page.SOS = page.SOS.filter(({ id }) => !riding.includes(id))
+  page.SOS = page.SOS.filter(({ id }) => !specialsBought.includes(id))
   tell(
     'orderMsg',
     `${how} — ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
-      riding.length > 0 ? `, ${counted(riding.length, 'special order')} riding on it` : ''
+      specialsBought.length > 0 ? `, ${counted(specialsBought.length, 'special order')} riding on it` : ''
     }. Receive it at the warehouse when it arrives.${remark}`,
     'ok',
   )
@@ -39,8 +39,8 @@ function placed(how: string, lines: { qty: number }[], riding: string[], remark 
  * Finds out what happened to an earlier press without an answer, even after a reload or in another tab, and says it. Answers true if that order was
  * placed, or if nobody can tell: then no other is placed now.
  */
-async function isSettled(): Promise<boolean> {
-  const id = unheard.id(act())
+async function wasPlacedBefore(): Promise<boolean> {
+  const id = unanswered.id(actName())
   if (!id) return false
   const [lines, riding] = await Promise.all([
     rnFetchAll(
@@ -52,42 +52,42 @@ async function isSettled(): Promise<boolean> {
   const unread = lines.error ?? riding.error
   if (unread) tell('orderMsg', `Not placed: ${unread.message}`)
   if (unread || !lines.data.length) return !!unread
-  unheard.heard(act())
+  unanswered.answered(actName())
   page.WAITING?.push(id)
-  const stands = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
-  const shown = toBuy().map(({ part_no, qty }) => ({ part_no, qty }))
+  const onFile = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
+  const shown = linesToBuy().map(({ part_no, qty }) => ({ part_no, qty }))
   const specials = riding.data!.map(special => special.id)
-  if (JSON.stringify(stands) === JSON.stringify(shown)) {
-    settle(typedLines())
-    placed('Placed', stands, specials)
+  if (JSON.stringify(onFile) === JSON.stringify(shown)) {
+    notePlaced(typedLines())
+    sayPlaced('Placed', onFile, specials)
   } else {
-    placed('Your earlier order was placed after all', stands, specials, ' What you changed after that is not on it.')
+    sayPlaced('Your earlier order was placed after all', onFile, specials, ' What you changed after that is not on it.')
   }
   return true
 }
 
 async function place(): Promise<void> {
-  if (await isSettled()) return
+  if (await wasPlacedBefore()) return
   // Taken before the question: the lines may change while it is open, but what it asked about is what is placed.
-  const [lines, typed] = [toBuy(), typedLines()]
+  const [lines, typed] = [linesToBuy(), typedLines()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
-  const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special)))).map(
-    ({ id }) => id,
-  )
+  const specialsBought = page.SOS.filter(
+    special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))),
+  ).map(({ id }) => id)
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
   const isAgreed = await rnConfirm(
     `Place a stock order of ${counted(lines.length, 'line')}, ${unitsOf(lines)} units${
-      riding.length > 0 ? `, buying for ${counted(riding.length, 'special order')}` : ''
+      specialsBought.length > 0 ? `, buying for ${counted(specialsBought.length, 'special order')}` : ''
     }?\n\n` +
       "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.",
   )
   if (!isAgreed) return
   tell('orderMsg', 'Placing…', 'busy')
-  const answer = await unheard.send(act(), id =>
+  const answer = await unanswered.send(actName(), id =>
     client.rpc('rn_stock_order_place', {
       p_notes,
       p_lines: lines,
-      p_specials: riding,
+      p_specials: specialsBought,
       p_id: id,
       ...(page.WAITING && { p_waiting: page.WAITING }),
     }),
@@ -98,9 +98,9 @@ async function place(): Promise<void> {
     else loadOpen.later()
     return
   }
-  settle(typed)
+  notePlaced(typed)
   page.WAITING?.push(answer.data)
-  placed('Placed', lines, riding)
+  sayPlaced('Placed', lines, specialsBought)
 }
 
 export function wirePlace(): void {
@@ -108,7 +108,7 @@ export function wirePlace(): void {
   button.addEventListener('click', async () => {
     page.isPlacing = true
     try {
-      await whileOff([button], place)
+      await withControlsOff([button], place)
     } finally {
       page.isPlacing = false
       totals()

@@ -1,5 +1,5 @@
 // Suggest: what every territory's loads will ask the warehouse for, as lines to buy.
-import { client, newest, planAhead, tell, whileOff } from '../page/index.ts'
+import { client, newest, planAhead, tell, withControlsOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { orderLines, type Demand, type Special } from './lines.ts'
@@ -8,8 +8,8 @@ import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
 /** Parts taken off the order while an answer is on its way: it must not bring them back. */
-const off = new Set<string>()
-export const keepOff = (key: string): void => void off.add(key)
+const takenOff = new Set<string>()
+export const noteTakenOff = (key: string): void => void takenOff.add(key)
 
 async function readShelf() {
   const shelf = new Map<string, number>()
@@ -22,15 +22,15 @@ async function readShelf() {
 }
 
 async function read() {
-  off.clear()
+  takenOff.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
-  const [stop, ahead] = [pctNow(), weeks()]
+  const [stop, nextWeeks] = [pctNow(), weeks()]
   // Without a plan of the calls ahead, nobody would seem to need anything.
   await Promise.all(page.TERRS.map(({ id }) => planAhead(id)))
   const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {
       const answers = await Promise.all(
-        ahead.map(({ from, days }) =>
+        nextWeeks.map(({ from, days }) =>
           client.rpc('rn_stock_order_suggest', { p_territory: id, p_from: from, p_days: days, p_pct: stop.times }),
         ),
       )
@@ -50,7 +50,7 @@ async function read() {
   ])
   return {
     stop,
-    ahead,
+    ahead: nextWeeks,
     territories,
     specials: (specials.data ?? []) as unknown as Special[],
     noSpecials: specials.error,
@@ -73,20 +73,20 @@ function failures({ territories, noSpecials, noShelf }: Read): string {
     .join('')
 }
 
-function outcome({ stop, ahead, territories, specials }: Read): string {
+function suggestionWords({ stop, ahead, territories, specials }: Read): string {
   const approved = specials.filter(({ status }) => status === 'approved').length
   const waiting = specials.filter(({ status }) => status === 'requested').length
-  const said =
+  const words =
     `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, ` +
     `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
-  if (!waiting) return said
+  if (!waiting) return words
   const [is, it, joins] = waiting === 1 ? ['request is', 'it', 'it joins'] : ['requests are', 'them', 'they join']
   // The warehouse's logins can't approve requests themselves.
   const approve = isOfBuilding() ? `your distributor admin approves ${it}` : `approve ${it} on Home › Requests`
-  return `${said} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
+  return `${words} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
 }
 
-const ask = newest(read, answer => {
+const readAndDraw = newest(read, answer => {
   const { stop, ahead, territories, specials, shelf, noShelf } = answer
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.
@@ -95,7 +95,7 @@ const ask = newest(read, answer => {
   const typed = page.LINES.filter(({ own }) => own)
   const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, ahead, typed)
   assign(page, {
-    LINES: lines.filter(({ key }) => !off.has(key)),
+    LINES: lines.filter(({ key }) => !takenOff.has(key)),
     SOS: specials,
     WEEKS: ahead,
     STOP: stop.name,
@@ -103,10 +103,10 @@ const ask = newest(read, answer => {
     noShelf: !!noShelf,
   })
   render()
-  tell('orderMsg', outcome(answer) + unread, unread ? 'bad' : 'ok')
+  tell('orderMsg', suggestionWords(answer) + unread, unread ? 'bad' : 'ok')
 })
 
-export const suggest = (): Promise<void> => whileOff([$<HTMLButtonElement>('orderSuggest')], () => ask())
+export const suggest = (): Promise<void> => withControlsOff([$<HTMLButtonElement>('orderSuggest')], () => readAndDraw())
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())

@@ -18,7 +18,7 @@ function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
   }</li>`
 }
 
-function described({ key, description, oem, terr, specials }: OrderLine): Markup {
+function descriptionCell({ key, description, oem, terr, specials }: OrderLine): Markup {
   const isOpen = OPENWHY.has(key)
   return html`<td class="what">${description}${oem && html` <span class="pill">OEM</span>`}
     <button type="button" class="why" title="Where it is going" aria-label="Where it is going" aria-expanded="${String(isOpen)}">i</button>
@@ -42,7 +42,7 @@ function caseCell({ cq, order }: OrderLine): Markup {
 }
 
 const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
-  <td class="mono">${line.part_no}</td>${described(line)}${line.wk.map(qty => html`<td class="n week">${units(qty)}</td>`)}
+  <td class="mono">${line.part_no}</td>${descriptionCell(line)}${line.wk.map(qty => html`<td class="n week">${units(qty)}</td>`)}
   <td class="n special">${tidy(line.special || null)}</td>${onShelf(line)}<td class="n">${tidy(Number(line.need.toFixed(1)))}</td>
   <td class="n${line.own && ' own'}"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
     aria-label="Order of ${line.part_no}"></td>
@@ -52,7 +52,7 @@ const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
  * Says that nothing has to be ordered. Approved special orders may wait all the same: while a pulled load hasn't left, its goods still count as
  * stock.
  */
-function nothing(): string {
+function emptyWords(): string {
   const waiting = page.SOS.filter(({ status }) => status === 'approved').length
   return `Nothing to order: no territory load needs more than it has for the next three weeks, and ${
     waiting
@@ -74,7 +74,7 @@ export function render(): void {
   $('orderTable').hidden = !page.LINES.length
   // Not if something could not be read: the message line says so, and the order may only seem to be empty.
   $('orderEmpty').hidden = page.LINES.length > 0 || !page.isWhole
-  $('orderEmpty').textContent = nothing()
+  $('orderEmpty').textContent = emptyWords()
   totals()
 }
 

@@ -7,7 +7,7 @@ export interface Choice<Answer extends string> {
   words: string
   cls?: 'go' | 'danger'
   /** The answer costs somebody work although its button isn't red, so the focus doesn't begin on it. */
-  costs?: boolean
+  isCostly?: boolean
 }
 
 /** Asks, and answers what the person chose; null when they go back. */
@@ -33,6 +33,6 @@ export function askChoice<Answer extends string>(
     leave.addEventListener('click', () => settle(null))
     $('askBtns').replaceChildren(leave, ...buttons)
     // The focus begins on the first answer that loses nothing, or else on the button that goes back.
-    openModal('mAsk', buttons[choices.findIndex(({ cls, costs }) => cls !== 'danger' && !costs)] ?? leave)
+    openModal('mAsk', buttons[choices.findIndex(({ cls, isCostly }) => cls !== 'danger' && !isCostly)] ?? leave)
   })
 }

@@ -23,7 +23,7 @@ type Role = string | null | undefined
 export const isOfStore = (role: Role): boolean => ['manager', 'advisor', 'parts'].includes(role ?? '')
 
 /** People who work at a store have one page, `history.html`. Answers whether this person was sent there. */
-export function isLedToStore(role: Role): boolean {
+export function sentToStorePage(role: Role): boolean {
   if (!isOfStore(role)) return false
   location.replace('history.html')
   return true
@@ -33,7 +33,7 @@ export const yourLogin = (role: Role): Markup => html`Your login is <b>${role ??
 
 /** Whether this login may use a page for reps. If not, it is sent to its store's page, or `words` say why. */
 export function isForReps(role: Role, words: Markup | string): boolean {
-  if (isLedToStore(role)) return false
+  if (sentToStorePage(role)) return false
   if (rnCanWork(role)) return true
   noAccess(html`<p>${words}</p><p><a class="btn" href="app.html">Back</a></p>`)
   return false
@@ -64,7 +64,10 @@ export const readCoverage = () =>
   )
 
 /** Whether only others cover this territory. Its name is open to everybody, but not what is in it: without this check a full one would look empty. */
-export async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
+export async function isOthersTerritory(
+  territory: string,
+  { id, role, territory_id }: Partial<Profile>,
+): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false
   const [every, covered] = await Promise.all([
     client.rpc('rn_can', { cap: 'see_all_territories' }, { get: true }),
@@ -78,7 +81,7 @@ export async function isOthers(territory: string, { id, role, territory_id }: Pa
 }
 
 /** Says that others cover this territory. `done`: what they do there, for instance "its calls are planned". */
-export const notYours = (name: string, done: string, page: string): void =>
+export const sayNotYours = (name: string, done: string, page: string): void =>
   noAccess(
     html`<p>Territory ${name} is not one of yours: ${done} by whoever covers it.</p>
     <p><a class="btn" href="${page}">Back</a></p>`,
@@ -89,7 +92,7 @@ export const notYours = (name: string, done: string, page: string): void =>
 export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
   wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
 
-interface Asked {
+interface TerritoryQuestion {
   /** The page's own file, which opens again with the territory that was picked. */
   page: string
   /** Completes "… — pick one to work in." */
@@ -102,7 +105,7 @@ interface Asked {
 export async function settleTerritory(
   { role, territory_id }: Partial<Profile>,
   wanted: string | null | undefined,
-  { page, what, unread = why => startLater('the territories', why) }: Asked,
+  { page, what, unread = why => startLater('the territories', why) }: TerritoryQuestion,
   reading: PromiseLike<{ data: Territory[] | null; error: ReadError | null }> = readTerritories(),
 ): Promise<Territory | null> {
   const { data, error } = await reading
@@ -134,7 +137,7 @@ export const scopeWords = ({ TERRS, MYTERRS }: Pick<Scope, 'TERRS' | 'MYTERRS'>)
 export async function settleScope(
   { role, territory_id, distributor_id }: Partial<Profile>,
   wanted: string | null | undefined,
-  { page, what }: Omit<Asked, 'unread'>,
+  { page, what }: Omit<TerritoryQuestion, 'unread'>,
 ): Promise<Scope | null> {
   const all = Promise.resolve(
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),

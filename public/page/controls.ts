@@ -34,7 +34,7 @@ export function enterPresses(box: string, button: string): void {
 }
 
 /** Calls `act` when a date was chosen. While a date is typed, each key makes another one of it, so `act` waits for a pause. */
-export function whenDated(id: string, act: () => unknown): void {
+export function onDateChosen(id: string, act: () => unknown): void {
   let isTyping = false
   let pause: number | undefined
   boxOf(id).addEventListener('keydown', () => {
@@ -53,51 +53,51 @@ export function whenDated(id: string, act: () => unknown): void {
 }
 
 /** Disables these controls while `work` runs. One that loses the focus by that gets it back, unless the person has gone on elsewhere. */
-export async function whileOff<T>(
+export async function withControlsOff<T>(
   controls: Iterable<HTMLButtonElement | HTMLInputElement>,
   work: () => PromiseLike<T>,
 ): Promise<T> {
-  const off = [...controls]
-  const goOn = off.some(control => control === document.activeElement) && holdFocus()
-  for (const control of off) control.disabled = true
+  const controlsOff = [...controls]
+  const restoreFocus = controlsOff.some(control => control === document.activeElement) && holdFocus()
+  for (const control of controlsOff) control.disabled = true
   try {
     return await work()
   } finally {
-    for (const control of off) control.disabled = false
-    if (goOn) goOn()
+    for (const control of controlsOff) control.disabled = false
+    if (restoreFocus) restoreFocus()
   }
 }
 
 /** Disables a button while its request runs. `doing`: what the button says meanwhile, for instance "Saving…". */
-export async function pressed<T>(id: string, doing: string | null, work: () => PromiseLike<T>): Promise<T> {
+export async function withButtonOff<T>(id: string, doing: string | null, work: () => PromiseLike<T>): Promise<T> {
   const button = $<HTMLButtonElement>(id)
   const label = button.textContent
   if (doing) button.textContent = doing
-  return whileOff([button], work).finally(() => {
+  return withControlsOff([button], work).finally(() => {
     if (doing) button.textContent = label
   })
 }
 
 /** Disables all buttons of a dialog while `work` runs: the answer belongs to what the dialog shows now. */
-export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
-  whileOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)
+export const withDialogOff = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
+  withControlsOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)
 
-/** As `working`, but nothing can be typed in the dialog either: what it shows is what is being saved. */
-export async function still<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
+/** As `withDialogOff`, but nothing can be typed in the dialog either: what it shows is what is being saved. */
+export async function withDialogLocked<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
-  const goOn = holdFocus()
+  const restoreFocus = holdFocus()
   body.inert = true
   try {
-    return await working(dialog, work)
+    return await withDialogOff(dialog, work)
   } finally {
     body.inert = false
-    goOn()
+    restoreFocus()
   }
 }
 
 /** Makes a view inert while an act runs: the answer belongs to what the view shows now. */
-export async function acting<T>(view: string, work: () => Promise<T>): Promise<T> {
-  const goOn = holdFocus()
+export async function withViewLocked<T>(view: string, work: () => Promise<T>): Promise<T> {
+  const restoreFocus = holdFocus()
   $(view).inert = true
   rnLoading(true)
   try {
@@ -105,6 +105,6 @@ export async function acting<T>(view: string, work: () => Promise<T>): Promise<T
   } finally {
     $(view).inert = false
     rnLoading(false)
-    goOn()
+    restoreFocus()
   }
 }

@@ -1,14 +1,15 @@
 // What several pages do with a document: write its purchase order, print it, and put its signature into words.
-import { amendRow, isHeard, isUnsure, standsNow } from '../data/index.ts'
+import { amendRow, isUnsure, sayValueNow, tellsOutcome } from '../data/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
-import { refusal } from './written.ts'
+import { refusal } from './write-outcome.ts'
 
 /** The view through which drivers and the warehouse read and write a delivery. The document itself would tell them what it is worth. */
 export const DELIVERY = 'rn_delivery_queue' as 'rn_invoices'
 
 /** Whether a purchase order number was sent for this document and had no answer. The box then has to be saved again, whatever it says. */
-export const isPoOpen = (id: string, on: 'rn_invoices' = 'rn_invoices'): boolean => isUnsure(on, { id }, 'customer_po')
+export const isPoUnsure = (id: string, on: 'rn_invoices' = 'rn_invoices'): boolean =>
+  isUnsure(on, { id }, 'customer_po')
 
 /** Saves the customer's purchase order number. Answers why it is not on file, or null. `known`: the number that was there before. */
 export async function writePo(
@@ -18,10 +19,10 @@ export async function writePo(
   on: 'rn_invoices' = 'rn_invoices',
 ): Promise<string | null> {
   const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
-  const save = () => amendRow(client, on, row, (_, stands) => standsNow('it', stands))
+  const save = () => amendRow(client, on, row, (_, stands) => sayValueNow('it', stands))
   const answer = await save()
   // Without an answer it is sent once more: it may have been saved after all, and the connection may be back.
-  return refusal(isHeard(answer) ? answer : await save())
+  return refusal(tellsOutcome(answer) ? answer : await save())
 }
 
 /** Prints the page. That works without signal, so the note of it (`printed_at`) is not waited for long. */
@@ -38,7 +39,7 @@ export function mistypedMachines(machines: { qty: number }[]): string {
 }
 
 /** Marks what a document lacks, for somebody about to complete it. They may go on all the same. */
-export const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
+export const missingMark = (words: string): Markup => html`<span class="gold">${words}</span>`
 
 export function signedBy({
   received_by,
@@ -48,5 +49,5 @@ export function signedBy({
   signed_on_paper: boolean | null
 }): Markup | string {
   if (received_by) return `${received_by} — ${signed_on_paper ? 'on paper' : 'signed on the pad'}`
-  return signed_on_paper ? html`signed on paper, ${missing('no name recorded')}` : missing('nobody named')
+  return signed_on_paper ? html`signed on paper, ${missingMark('no name recorded')}` : missingMark('nobody named')
 }

@@ -1,9 +1,9 @@
 // An area that takes files: dropped onto it, or chosen after a click.
 
 /** Hidden files and lock files, which programs leave among people's own. */
-const isNobodys = ({ name }: { name: string }) => /^(\.|~\$)/.test(name)
+const isHiddenFile = ({ name }: { name: string }) => /^(\.|~\$)/.test(name)
 
-const inside = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> => {
+const entriesIn = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> => {
   const reader = folder.createReader()
   // The browser lists a folder in batches; an empty batch is the end.
   const rest = async (): Promise<FileSystemEntry[]> => {
@@ -24,7 +24,7 @@ async function filesIn(entry: FileSystemEntry, around: string[] = []): Promise<F
     folders.set(file, around)
     return [file]
   }
-  const entries = (await inside(entry as FileSystemDirectoryEntry)).filter(one => !isNobodys(one))
+  const entries = (await entriesIn(entry as FileSystemDirectoryEntry)).filter(one => !isHiddenFile(one))
   entries.sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }))
   return (await Promise.all(entries.map(one => filesIn(one, [entry.name, ...around])))).flat()
 }
@@ -37,7 +37,7 @@ async function dropped({ items, files }: DataTransfer): Promise<File[]> {
   return (await Promise.all(entries.map(entry => filesIn(entry)))).flat()
 }
 
-export function takesFiles(area: HTMLElement, picker: HTMLInputElement, take: (files: File[]) => unknown): void {
+export function acceptFiles(area: HTMLElement, picker: HTMLInputElement, take: (files: File[]) => unknown): void {
   const handOver = (files: File[]) => {
     if (files.length) take(files)
   }

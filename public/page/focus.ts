@@ -5,7 +5,7 @@ const heading = () =>
   [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
 
 /** Whether nothing usable has the focus. An element that was just hidden or disabled still counts as focused until the next frame. */
-export function isNowhere(): boolean {
+export function isFocusLost(): boolean {
   const holder = document.activeElement
   return (
     !holder || holder === document.body || !holder.checkVisibility() || holder.matches(':disabled, [inert], [inert] *')
@@ -13,7 +13,7 @@ export function isNowhere(): boolean {
 }
 
 /** Focuses a heading or a row. Tab doesn't stop at these, but it goes on from there. */
-function goOnAt(place: Element | null | undefined, focusVisible?: boolean): void {
+function focusPlace(place: Element | null | undefined, focusVisible?: boolean): void {
   if (!(place instanceof HTMLElement)) return
   if (!place.hasAttribute('tabindex')) place.tabIndex = -1
   place.focus({ preventScroll: true, focusVisible })
@@ -30,9 +30,9 @@ export function holdFocus(last: Element | null = document.activeElement): () => 
   // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.
   const focusVisible = last?.matches(':focus-visible') || undefined
   return () => {
-    if (isNowhere() && last instanceof HTMLElement) last.focus({ preventScroll: true, focusVisible })
-    if (isNowhere() && list) goOnAt(list.children[place] ?? list.lastElementChild, focusVisible)
-    if (isNowhere()) goOnAt(heading(), false)
+    if (isFocusLost() && last instanceof HTMLElement) last.focus({ preventScroll: true, focusVisible })
+    if (isFocusLost() && list) focusPlace(list.children[place] ?? list.lastElementChild, focusVisible)
+    if (isFocusLost()) focusPlace(heading(), false)
   }
 }
 

@@ -20,8 +20,12 @@ export const foldHead = ({ key, label, note, waits, columns, depth }: Fold, isOp
   html`<tr class="group click" data-group="${key}"><td colspan="${columns}">
     <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span>${waits && html`<span class="gold"> · ${waits}</span>`}</button></td></tr>`
 
-/** Keeps in `open` the keys of the open headings. `turned` shows or hides the rows of a heading that was clicked. */
-export function wireFolds(body: HTMLElement, open: Set<string>, turned: (key: string, isOpen: boolean) => void): void {
+/** Keeps in `open` the keys of the open headings. `onToggle` shows or hides the rows of a heading that was clicked. */
+export function wireFolds(
+  body: HTMLElement,
+  open: Set<string>,
+  onToggle: (key: string, isOpen: boolean) => void,
+): void {
   body.addEventListener('click', ({ target }) => {
     const heading = (target as Element).closest<HTMLElement>('[data-group]')
     const key = heading?.dataset.group
@@ -31,6 +35,6 @@ export function wireFolds(body: HTMLElement, open: Set<string>, turned: (key: st
     const button = heading.querySelector('button')!
     button.ariaExpanded = String(isOpen)
     button.firstElementChild!.textContent = caret(isOpen)
-    turned(key, isOpen)
+    onToggle(key, isOpen)
   })
 }

@@ -1,20 +1,28 @@
 // Forms whose controls are named after columns, and which are filled again while somebody may be typing in them.
-import { inDoubt, isHeard, possible, saveRows, standsNow, type Insert, type Tables } from '../data/index.ts'
+import {
+  inDoubt,
+  possibleValues,
+  saveRows,
+  sayValueNow,
+  tellsOutcome,
+  type Insert,
+  type Tables,
+} from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { client } from './client.ts'
-import { pressed } from './controls.ts'
-import { refusal } from './written.ts'
+import { withButtonOff } from './controls.ts'
+import { refusal } from './write-outcome.ts'
 
 /** A checkbox holds true or false, every other control text. */
 type Value = string | boolean
 
 /** What each control held when it was last filled or saved, by form and name. */
-const stood = new Map<string, Value>()
+const lastValues = new Map<string, Value>()
 
 /** The control of this name; for radio buttons the whole group. */
 const control = (form: string, name: string) => $<HTMLFormElement>(form).elements.namedItem(name) as HTMLInputElement
 
-const reads = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
+const valueOf = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box.checked : box.value)
 
 /** Fills these controls, except for those that somebody has changed since they were last filled. */
 export function fill(form: string, values: Record<string, Value>, whenFilled?: () => void): void {
@@ -28,51 +36,51 @@ export function fill(form: string, values: Record<string, Value>, whenFilled?: (
 export function fillAsOne(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
   const boxes = Object.entries(values).map(([name, value]) => {
     const place = `${form} ${name}`
-    return { box: control(form, name), value, place, before: stood.get(place) }
+    return { box: control(form, name), value, place, before: lastValues.get(place) }
   })
   const filled = boxes.filter(({ before }) => before !== undefined)
-  if (filled.some(({ box, before }) => reads(box) !== before)) return
+  if (filled.some(({ box, before }) => valueOf(box) !== before)) return
   const inUse = filled.find(({ box }) => box === document.activeElement)?.box
-  if (inUse && boxes.some(({ box, value }) => reads(box) !== value)) {
+  if (inUse && boxes.some(({ box, value }) => valueOf(box) !== value)) {
     // If the form was filled again or saved meanwhile, these values are outdated.
     inUse.onblur = () => {
       inUse.onblur = null
-      if (boxes.every(({ place, before }) => stood.get(place) === before)) fillAsOne(form, values, whenFilled)
+      if (boxes.every(({ place, before }) => lastValues.get(place) === before)) fillAsOne(form, values, whenFilled)
     }
     return
   }
   for (const { box, value, place } of boxes) {
     if (typeof value === 'boolean') box.checked = value
     else box.value = value
-    stood.set(place, reads(box))
+    lastValues.set(place, valueOf(box))
   }
   whenFilled()
 }
 
 /** Gives up what was typed in these controls: they are about to show something else, and the next filling replaces whatever they hold. */
-export function forget(form: string, names: string[]): void {
-  for (const name of names) stood.delete(`${form} ${name}`)
+export function forgetTyped(form: string, names: string[]): void {
+  for (const name of names) lastValues.delete(`${form} ${name}`)
 }
 
 /** Notes that these values were saved, so the next filling may replace them. What was typed after the save stays. */
-export function settle(form: string, written: Record<string, Value>): void {
-  for (const [name, value] of Object.entries(written)) stood.set(`${form} ${name}`, value)
+export function noteSaved(form: string, written: Record<string, Value>): void {
+  for (const [name, value] of Object.entries(written)) lastValues.set(`${form} ${name}`, value)
 }
 
 /** Notes that these values were sent and had no answer: whatever the controls hold now counts as changed, so the next save sends it again. */
-export function doubt(form: string, sent: Record<string, Value>): void {
+export function noteUnanswered(form: string, sent: Record<string, Value>): void {
   for (const [name, value] of Object.entries(sent)) {
     const place = `${form} ${name}`
-    stood.set(place, inDoubt(stood.get(place) ?? '', value))
+    lastValues.set(place, inDoubt(lastValues.get(place) ?? '', value))
   }
 }
 
 /** What these controls held when they were last filled or saved. */
 export const filledWith = (form: string, names: string[]): Record<string, Value> =>
-  Object.fromEntries(names.map(name => [name, stood.get(`${form} ${name}`) ?? '']))
+  Object.fromEntries(names.map(name => [name, lastValues.get(`${form} ${name}`) ?? '']))
 
 /** What people call a column: the label of its control. */
-export function called(form: string, column: string): string {
+export function labelOf(form: string, column: string): string {
   const box = $<HTMLFormElement>(form).elements.namedItem(column) as HTMLInputElement | null
   const label = box?.labels?.[0]
   return (
@@ -83,7 +91,7 @@ export function called(form: string, column: string): string {
   )
 }
 
-interface Saved<Name extends keyof Tables> {
+interface FormSave<Name extends keyof Tables> {
   table: Name
   /** Finds the row in the table. If there is none, one is made. */
   key: Partial<Insert<Name>>
@@ -99,10 +107,13 @@ interface Saved<Name extends keyof Tables> {
 /** Saves what was changed on a form, with its button `<form>Save` disabled meanwhile. Answers why that failed, or null. */
 export async function saveForm<Name extends keyof Tables>(
   form: string,
-  { table, key, typed, columnsOf, known, isBare }: Saved<Name>,
+  { table, key, typed, columnsOf, known, isBare }: FormSave<Name>,
 ): Promise<string | null> {
   const filled = Object.fromEntries(
-    Object.entries(filledWith(form, Object.keys(typed))).map(([name, value]) => [name, possible(value)[0] as Value]),
+    Object.entries(filledWith(form, Object.keys(typed))).map(([name, value]) => [
+      name,
+      possibleValues(value)[0] as Value,
+    ]),
   )
   const row = {
     key,
@@ -110,17 +121,17 @@ export async function saveForm<Name extends keyof Tables>(
     known: known === null ? {} : !known && isBare?.(filled) ? null : { ...columnsOf(filled), ...known },
     rest: {},
   }
-  const answer = await pressed(`${form}Save`, null, () =>
-    saveRows(client, table, [row], (column, stands) => standsNow(called(form, column), stands)),
+  const answer = await withButtonOff(`${form}Save`, null, () =>
+    saveRows(client, table, [row], (column, stands) => sayValueNow(labelOf(form, column), stands)),
   )
-  if (!isHeard(answer)) doubt(form, typed)
-  else if (!answer.error) settle(form, typed)
+  if (!tellsOutcome(answer)) noteUnanswered(form, typed)
+  else if (!answer.error) noteSaved(form, typed)
   return refusal(answer, 0)
 }
 
 /** Whether any form on the page holds something unsaved. */
 export const isAnyTyped = (): boolean =>
-  [...stood].some(([place, value]) => {
+  [...lastValues].some(([place, value]) => {
     const [form, name] = place.split(' ') as [string, string]
     // `noAccess` has replaced the page's content, and the form with it.
     if (!document.getElementById(form)) return false
@@ -145,7 +156,7 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
 }
 
 /** The names of those controls that hold something unsaved. */
-export const unsettled = (form: string, names: string[]): string[] =>
+export const changedNames = (form: string, names: string[]): string[] =>
   Object.entries(readForm(form, names))
-    .filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? ''))
+    .filter(([name, value]) => value !== (lastValues.get(`${form} ${name}`) ?? ''))
     .map(([name]) => name)

@@ -8,11 +8,11 @@ interface Options {
   /** Rows have several figures: Left and Right move along them, and after a run of Tabs, Enter goes to the box below the one where the run began. */
   across?: boolean
   /** The keys stay within one table, instead of going on into the next. */
-  alone?: boolean
+  isOneTable?: boolean
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null
   /** Called when somebody has typed in a box and is done with it. */
-  left?: (box: HTMLInputElement) => void
+  onDone?: (box: HTMLInputElement) => void
 }
 
 const isFigure = (box: HTMLInputElement) => box.matches('.num')
@@ -24,7 +24,10 @@ function goTo(box: HTMLInputElement): void {
 }
 
 /** `body` has to stay the same element when its rows are redrawn. */
-export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd, left }: Options = {}): void {
+export function wireGridKeys(
+  body: HTMLElement,
+  { boxes = 'input', across, isOneTable, atEnd, onDone }: Options = {},
+): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
   /** The box in which a run of Tabs began. It counts within its row only: a Tab in the next row begins another run. */
@@ -37,7 +40,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
   /** The row below or above, in another table if need be. */
   function rowBeside(row: Element, step: 1 | -1): Element | undefined {
     const beside = step > 0 ? row.nextElementSibling : row.previousElementSibling
-    if (beside || alone) return beside ?? undefined
+    if (beside || isOneTable) return beside ?? undefined
     const rows = [...body.querySelectorAll('tr')]
     return rows[rows.indexOf(row as HTMLTableRowElement) + step]
   }
@@ -56,7 +59,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     const row = box.closest('tr')!
     const next = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
     if (next) return goTo(next)
-    const begun = alone && boxesOf(row)[place]
+    const begun = isOneTable && boxesOf(row)[place]
     if (begun && begun !== box) return goTo(begun)
     // Above the first row there is nothing, and the box stays in use.
     if (step < 0) return
@@ -65,7 +68,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     if (box.isConnected && box.dataset.rnKeypad === undefined) goTo(box)
   }
 
-  function walk(event: KeyboardEvent): void {
+  function onKey(event: KeyboardEvent): void {
     const { key, target: box } = event
     if (!isBox(box) || event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return
     const row = box.closest('tr')
@@ -91,7 +94,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
     if (next && isFigure(next) && !next.disabled) goTo(next)
   }
 
-  body.addEventListener('keydown', walk)
+  body.addEventListener('keydown', onKey)
   body.addEventListener('pointerdown', () => {
     anchor = null
   })
@@ -109,7 +112,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd,
       // The keypad reports a change while its box still has the focus. A 0 may remove the row, so that waits until the box is left.
       if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
       typed = null
-      if (left) afterPress(target.closest('tr')!, () => left(target))
+      if (onDone) afterPress(target.closest('tr')!, () => onDone(target))
     })
   }
 }

@@ -1,13 +1,13 @@
 export { askChoice, type Choice } from './ask.ts'
-export { carry, openWindow, type Point } from './carry.ts'
+export { trackDrag, uncoveredWindow, type Point } from './drag.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
 export {
   isForReps,
-  isLedToStore,
+  sentToStorePage,
   isOfStore,
-  isOthers,
-  notYours,
+  isOthersTerritory,
+  sayNotYours,
   readStores,
   readCoverage,
   readTerritories,
@@ -19,42 +19,42 @@ export {
   yourLogin,
 } from './come-in.ts'
 export {
-  acting,
   boxOf,
   enterPresses,
   numberIn,
-  pressed,
-  still,
+  onDateChosen,
   tell,
   tellSum,
   typedIn,
-  whenDated,
-  whileOff,
-  working,
+  withButtonOff,
+  withControlsOff,
+  withDialogLocked,
+  withDialogOff,
+  withViewLocked,
   type Tone,
 } from './controls.ts'
-export { DELIVERY, isPoOpen, missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
-export { foldersOf, takesFiles } from './drop.ts'
+export { DELIVERY, isPoUnsure, missingMark, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
+export { acceptFiles, foldersOf } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
-export { holdFocus, isNowhere, refocus } from './focus.ts'
+export { holdFocus, isFocusLost, refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'
 export {
-  called,
-  doubt,
+  changedNames,
   fill,
   fillAsOne,
   filledWith,
-  forget,
+  forgetTyped,
+  labelOf,
+  noteSaved,
+  noteUnanswered,
   onSubmit,
   readForm,
   saveForm,
-  settle,
   ticksOf,
-  unsettled,
 } from './forms.ts'
-export { grid } from './grid.ts'
+export { wireGridKeys } from './grid.ts'
 export { handOver } from './handover.ts'
-export { guard } from './leave.ts'
+export { guardUnsavedWork } from './leave.ts'
 export { readLetterhead, type Distributor } from './letterhead.ts'
 export { askKept, askKeptOn, beforeWords, paidWith, type Taken } from './kept.ts'
 export { linkAway } from './links.ts'
@@ -66,15 +66,15 @@ export { early, newest, type Load } from './reading.ts'
 export { allowOk, askRemoval, onlyCancel, type Removal } from './remove.ts'
 export { longList, type LongList } from './rows.ts'
 export { allowSave, mayFill, whenRead } from './settings-form.ts'
-export { mayGoFree, signBox, type SignBox } from './sign.ts'
-export { noAccess, startLater, startPage, type Beginning } from './start.ts'
+export { mayGoUnpriced, signBox, type SignBox } from './sign.ts'
+export { noAccess, startLater, startPage, type PageStart } from './start.ts'
 export { readStockOrders, type StockOrder } from './stock-orders.ts'
 export { turnDown, type TurnDown } from './turn-down.ts'
 export { drawAround, drawRows } from './typed-rows.ts'
 export { planAhead } from './plan-ahead.ts'
-export { unheard, whyNot } from './unheard.ts'
-export { inTime, views, type Views } from './views.ts'
+export { unanswered, whyNot } from './unanswered.ts'
+export { views, waitBriefly, type Views } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
 export { wheelCounts } from './wheel.ts'
 export { whoMay } from './who.ts'
-export { creation, landed, refusal, removal, whyFailed } from './written.ts'
+export { confirmChange, deleteRefusal, insertRefusal, refusal, whyFailed } from './write-outcome.ts'

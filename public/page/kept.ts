@@ -1,7 +1,7 @@
 // Money that was taken on a document that is now void. If it was kept, it pays the store's next invoice; if not, it comes off the check-in sheet.
 import { rnWaitingMoney, type Row } from '../data/index.ts'
 import { money, spokenWay, toCents, totOf } from '../session/index.ts'
-import { listed, rnConfirm } from '../theme/index.ts'
+import { rnConfirm, withAnd } from '../theme/index.ts'
 import { client } from './client.ts'
 import type { Tone } from './controls.ts'
 
@@ -36,7 +36,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
   const sum = money(totOf(waiting, 'amount'))
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
   const isGone = await rnConfirm(
-    `Was the ${sum} kept?\n\nTaken on ${listed(papers)}, now void: ${waiting.map(inFull).join(', ')}.\n\n` +
+    `Was the ${sum} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(inFull).join(', ')}.\n\n` +
       "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in.",
     { ok: 'Not kept', cancel: 'Kept', danger: true },
   )

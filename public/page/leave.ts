@@ -10,15 +10,15 @@ interface Guarded {
 }
 
 /** Set when the person has decided to leave, so that the browser doesn't ask once more. */
-let goes = false
+let isLeaving = false
 
-const guarded: (() => boolean)[] = []
-export const holdsWork = (): boolean => guarded.some(isDirty => isDirty())
+const dirtyChecks: (() => boolean)[] = []
+export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
 
-export function guard({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
+export function guardUnsavedWork({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
   // `noAccess` has replaced the page's forms, so nothing is left to lose.
   const isDirty = () => !document.getElementById('noAccess') && isAtWork()
-  guarded.push(isDirty)
+  dirtyChecks.push(isDirty)
   // Links to a mail program or a phone number leave the page open, but the browser would warn all the same.
   let staysHere = false
   window.navigation?.addEventListener('navigate', ({ destination }) => {
@@ -29,8 +29,8 @@ export function guard({ isDirty: isAtWork, ask, go = link => location.assign(lin
   })
 
   async function follow(link: HTMLAnchorElement): Promise<void> {
-    goes = await ask!()
-    if (goes) go(link)
+    isLeaving = await ask!()
+    if (isLeaving) go(link)
   }
 
   document.addEventListener(
@@ -45,10 +45,10 @@ export function guard({ isDirty: isAtWork, ask, go = link => location.assign(lin
     true,
   )
   addEventListener('beforeunload', event => {
-    if (!goes && !staysHere && isDirty()) event.preventDefault()
+    if (!isLeaving && !staysHere && isDirty()) event.preventDefault()
   })
-  // Back may show this page again as it was left, with `goes` still set.
+  // Back may show this page again as it was left, with `isLeaving` still set.
   addEventListener('pageshow', () => {
-    goes = false
+    isLeaving = false
   })
 }

@@ -16,7 +16,7 @@ export async function changePassword(password: string): Promise<string | null> {
 }
 
 function openOwnLogin(): void {
-  const { box, part, say, hold, close } = openDialog('mOwnLogin', {
+  const { box, part, say, whileSaving, close } = openDialog('mOwnLogin', {
     title: 'Your login',
     content: html`<p>Signed in as <b>${$('who').querySelector('b')?.textContent}</b>. A new password takes effect at once, on every device, the
         next time it is asked for; nothing is emailed.</p>
@@ -32,7 +32,7 @@ function openOwnLogin(): void {
     const problem = passwordProblem(first.value, again.value)
     say(problem ?? '')
     if (problem) return
-    const refused = await hold(() => changePassword(first.value))
+    const refused = await whileSaving(() => changePassword(first.value))
     first.value = again.value = ''
     if (refused) return say(refused)
     close()

@@ -14,6 +14,7 @@ const normal = 1
 /** `slider` is the slider's id, and `<slider>Name` that of the words beside it. The device keeps the choice under `key`. */
 export function padding(slider: string, key: string) {
   const kept = parseInt(device.read(key) ?? '', 10)
+  /** Which of `stops` is chosen, by its number. */
   let PCT_I = stops[kept] ? kept : normal
 
   const pctNow = () => stops[PCT_I] ?? stops[normal]!

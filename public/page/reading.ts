@@ -1,5 +1,5 @@
 // Reads that may be asked for again at any time, also while one is under way.
-import { rnRested } from '../theme/index.ts'
+import { whenIdle } from '../theme/index.ts'
 
 export interface Load<Given extends unknown[]> {
   (...given: Given): Promise<void>
@@ -17,36 +17,36 @@ export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>,
   draw: (read: Read, ...given: Given) => unknown,
 ): Load<Given> {
-  let asked = 0
+  let latest = 0
   let last = Promise.resolve()
-  let again: Given | null = null
-  let written = 0
-  let returned = 0
+  let toRepeat: Given | null = null
+  let timesOutdated = 0
+  let timesOnline = 0
 
   async function go(mine: number, given: Given): Promise<void> {
-    const [before, since] = [written, returned]
+    const [before, since] = [timesOutdated, timesOnline]
     const answer = await read(...given)
-    if (mine !== asked) return last
-    if (before !== written) return go(mine, given)
-    again = (await draw(answer, ...given)) === false ? given : null
+    if (mine !== latest) return last
+    if (before !== timesOutdated) return go(mine, given)
+    toRepeat = (await draw(answer, ...given)) === false ? given : null
     // The signal came back while this read was failing. Nothing reports that a second time, so it is read again now.
-    if (again && since !== returned && mine === asked) return go(mine, given)
+    if (toRepeat && since !== timesOnline && mine === latest) return go(mine, given)
   }
   const load = (...given: Given) => {
-    again = null
-    return (last = go(++asked, given))
+    toRepeat = null
+    return (last = go(++latest, given))
   }
 
   window.addEventListener('rn-data-again', () => {
-    returned += 1
-    if (again) void load(...again)
+    timesOnline += 1
+    if (toRepeat) void load(...toRepeat)
   })
   return Object.assign(load, {
     later: (...given: Given) => {
-      again = given
+      toRepeat = given
     },
     outdate: () => {
-      written += 1
+      timesOutdated += 1
     },
   })
 }
@@ -83,7 +83,7 @@ export function early<Given extends (string | null)[], Read>(
       // Nobody may ever ask for this answer: its error would then be reported as unhandled.
       answer.catch(() => {})
       const mine = (begun = { what: given.join(), answer })
-      void rnRested().then(() => {
+      void whenIdle().then(() => {
         if (begun === mine) forget()
       })
     },

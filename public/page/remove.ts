@@ -1,7 +1,7 @@
 // The dialog that asks before something is deleted for good. The page's markup includes `parts/remove.html`.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
-import { working } from './controls.ts'
+import { withDialogOff } from './controls.ts'
 
 export interface Removal {
   title: string
@@ -45,7 +45,7 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
     if (work) {
       ok().textContent = 'Deleting…'
       $('removeBody').inert = true
-      await working('mRemove', work)
+      await withDialogOff('mRemove', work)
     }
     closeModal('mRemove')
     // `run` may open another page. That has to wait until the dialog's entry in the browser's history is gone.

@@ -7,7 +7,7 @@ export interface LongList<T> {
   /** Draws one row again, or takes it off. The others keep their place and order. */
   redraw: (row: T, stays: boolean) => void
   /** The row after this one, in the list's present order. */
-  after: (id: string | undefined) => T | undefined
+  rowAfter: (id: string | undefined) => T | undefined
   /** Its element, if it is in the page. */
   rowWith: (id: string | undefined) => HTMLElement | null
   /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */
@@ -30,7 +30,7 @@ export function longList<T extends { id: string }>(
   let list: T[] = []
   let rowOf: (row: T) => Markup
   let heights: (number | undefined)[] = []
-  let usual = 44
+  let averageHeight = 44
   /** The rows in the page: from the first of these up to the last, without it. */
   let first = 0
   let last = 0
@@ -38,7 +38,7 @@ export function longList<T extends { id: string }>(
   const body = (i: number) => $<HTMLTableElement>(table).tBodies[i]!
   const rows = () => body(1)
   const gap = (i: 0 | 2) => body(i).rows[0]!.cells[0]!
-  const heightOf = (i: number) => heights[i] ?? usual
+  const heightOf = (i: number) => heights[i] ?? averageHeight
 
   /** How far down the list a row begins. */
   function offsetOf(row: number): number {
@@ -80,14 +80,14 @@ export function longList<T extends { id: string }>(
     // `noAccess` has replaced the table.
     if (!document.getElementById(table)) return
     // While the list is hidden its rows have no height, so nothing tells which ones are near.
-    if (!gap(0).getClientRects().length) return holdGaps()
+    if (!gap(0).getClientRects().length) return sizeGaps()
     const y = -listTop()
     const near = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
     const [from, to] = near(spare)
     if (from >= first && to <= last) return
     const [nextFirst, nextLast] = near(reach)
     const [top, bottom] = near(0)
-    const steady = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
+    const restorePlace = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
     if (nextFirst < last && nextLast > first) {
       for (; first < nextFirst; first++) rows().firstElementChild!.remove()
       for (; last > nextLast; last--) rows().lastElementChild!.remove()
@@ -99,7 +99,7 @@ export function longList<T extends { id: string }>(
     first = nextFirst
     last = nextLast
     measure()
-    steady()
+    restorePlace()
     // If the new rows are lower than expected, they may not reach far enough.
     fill()
   }
@@ -116,14 +116,14 @@ export function longList<T extends { id: string }>(
   /** Takes the heights of what is drawn, and gives the gaps theirs. */
   function measure(): void {
     const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
-    if (!heights.length && real.length) usual = real.reduce((sum, height) => sum + height) / real.length
+    if (!heights.length && real.length) averageHeight = real.reduce((sum, height) => sum + height) / real.length
     real.forEach((height, i) => {
       heights[first + i] = height
     })
-    holdGaps()
+    sizeGaps()
   }
 
-  function holdGaps(): void {
+  function sizeGaps(): void {
     gap(0).style.height = `${offsetOf(first)}px`
     gap(2).style.height = `${offsetOf(list.length) - offsetOf(last)}px`
   }
@@ -171,5 +171,5 @@ export function longList<T extends { id: string }>(
     }).observe($<HTMLTableElement>(table).tHead!)
   }
 
-  return { showRows, redraw, after: id => list[placeOf(id) + 1 || list.length], rowWith, edgesOf, wireRows }
+  return { showRows, redraw, rowAfter: id => list[placeOf(id) + 1 || list.length], rowWith, edgesOf, wireRows }
 }

@@ -1,5 +1,5 @@
 // Settings forms, which open once their settings were really read. A form `x` has a fieldset, a button `xSave` and a message line `xMsg`.
-import { isLive, NO_SIGNAL, type Reading } from '../data/index.ts'
+import { isLive, NO_SIGNAL, type ReadResult } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
 
@@ -9,11 +9,11 @@ const waiting = new Set<string>()
 const fieldsOf = (form: string) => $(form).querySelector('fieldset')!
 
 /** Whether a form may be filled from these readings. An open one takes no copy from the device, which may be older than the last save. */
-export const mayFill = (form: string, ...readings: Reading[]): boolean =>
+export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
   fieldsOf(form).disabled || readings.every(isLive)
 
 /** Opens a form once all readings are live: else saving its empty boxes would clear the settings. `closed`: why this person may never change them. */
-export function allowSave(form: string, closed: string | false, ...readings: Reading[]): void {
+export function allowSave(form: string, closed: string | false, ...readings: ReadResult[]): void {
   const fields = fieldsOf(form)
   if (!fields.disabled) return
   const refused = readings.find(({ error }) => error && error.message !== NO_SIGNAL)?.error

@@ -5,7 +5,7 @@ import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import { tell } from './controls.ts'
 
-type Drawn = { signature: string } | { signed_on_paper: true }
+type InkToSave = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
   /** Starts with a clean pad. `name`: who signed last. `people`: the store's, or the store's id to read them by; without it none are offered. */
@@ -13,7 +13,7 @@ export interface SignBox {
   /** The signer's name, as it is in its box. */
   signer: () => string | null
   /** The signature to save; null when something is missing, which the window then says. */
-  ink: (how: 'pad' | 'paper') => Drawn | null
+  ink: (how: 'pad' | 'paper') => InkToSave | null
   /** Says why nothing was saved. With a `status` of 0 nothing answered, and the drawing waits for the signal. */
   refuse: (words: string, status: number) => void
   /** Asks before a drawn signature is lost. */
@@ -32,7 +32,7 @@ interface Billed {
  * Asks before somebody signs for parts without a price, which the store would get for nothing. The manufacturer's parts have none, and promotion is
  * meant as a gift: those need no question. `way`: how a price can still be added. `where`: where it is missing.
  */
-export async function mayGoFree(papers: Billed[], way = '', where = ''): Promise<boolean> {
+export async function mayGoUnpriced(papers: Billed[], way = '', where = ''): Promise<boolean> {
   const billed = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
@@ -52,7 +52,7 @@ export async function mayGoFree(papers: Billed[], way = '', where = ''): Promise
 export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
   const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))
-  const [by, people, message] = [
+  const [signerBox, people, message] = [
     part<HTMLInputElement>('[name=signer-search]'),
     part('[data-signers]'),
     part('.box > .msg'),
@@ -66,7 +66,7 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     if (!store) return
     const roster = typeof store === 'string' ? await rnLoadSigners(client, store) : store
     if (mine !== asked) return
-    rnSignerChips(people, by, rnSignerNames(roster))
+    rnSignerChips(people, signerBox, rnSignerNames(roster))
     people.hidden = false
   }
 
@@ -86,11 +86,11 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     begin(name, store) {
       isUnheard = false
       pad.wipe()
-      by.value = name ?? ''
+      signerBox.value = name ?? ''
       tell(message, '')
       void offer(store)
     },
-    signer: () => by.value.trim() || null,
+    signer: () => signerBox.value.trim() || null,
     ink(how) {
       tell(message, '')
       if (how === 'pad') {
@@ -98,9 +98,9 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
         tell(message, unsigned)
         return null
       }
-      if (by.value.trim()) return { signed_on_paper: true }
+      if (signerBox.value.trim()) return { signed_on_paper: true }
       tell(message, 'Who signed it? The paper is the evidence — this records who held the pen.')
-      by.focus()
+      signerBox.focus()
       return null
     },
     mayLeave(window) {

@@ -13,14 +13,14 @@ import {
 } from '../session/index.ts'
 import { $, afterPaint, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
-import { boxOf, pressed, tell, typedIn } from './controls.ts'
+import { boxOf, tell, typedIn, withButtonOff } from './controls.ts'
 import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
-import { guard, holdsWork } from './leave.ts'
+import { guardUnsavedWork, hasUnsavedWork } from './leave.ts'
 import { wireOwnLogin } from './own-login.ts'
 import { followViews } from './titles.ts'
 
-export interface Beginning {
+export interface PageStart {
   /** What the sign-in card calls the page; the home page's own card names none. */
   name?: string
   /** The page's record. `me` is the person who is signed in. */
@@ -32,7 +32,7 @@ export interface Beginning {
 }
 
 /** Starts the page. Answers a function that starts it again, for the person who is signed in at that time. */
-export function startPage({ name, page, open, isBarred }: Beginning): () => Promise<void> {
+export function startPage({ name, page, open, isBarred }: PageStart): () => Promise<void> {
   const card = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
@@ -41,7 +41,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     const { data, error } = session ? await rnProfile(client, session) : {}
     // The server may have ended the session, although by the device's clock it is still valid.
     if (!session || (error && !(await login()))) {
-      forgetHeader()
+      emptyHeader()
       card.showLogin()
       return
     }
@@ -51,7 +51,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
     if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
-    sayArrival()
+    showArrivalMessage()
     // After the page is painted: setting the focus makes the browser lay out all of it at once.
     afterPaint(() => refocus())
     // A page that slides in is hidden at first, and nothing in it can take the focus until it has arrived.
@@ -63,7 +63,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     if (document.getElementById('noAccess')) return location.reload()
     rnLoading(true)
     try {
-      if (isBarred?.()) forgetHeader()
+      if (isBarred?.()) emptyHeader()
       else await comeIn()
     } finally {
       rnLoading(false)
@@ -74,7 +74,7 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
     tell('loginMsg', '')
     // The same person goes on where they were. After `noAccess` there is nothing to go on with, and they may have access now: the page starts again.
     const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
-    const problem = await pressed('signin', null, () =>
+    const problem = await withButtonOff('signin', null, () =>
       rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, card.hideLogin, () => void boot()),
     )
     if (problem) tell('loginMsg', problem.message)
@@ -90,17 +90,17 @@ export function startPage({ name, page, open, isBarred }: Beginning): () => Prom
   $('signout').addEventListener('click', () => void rnSignOut(client))
   wireOwnLogin()
   followViews()
-  guard({ isDirty: isAnyTyped })
-  renewLate()
+  guardUnsavedWork({ isDirty: isAnyTyped })
+  reloadWhenOutdated()
   void boot()
   return boot
 }
 
 /** Reloads a page that has become outdated, unless it holds unsaved work. */
-function renewLate(): void {
+function reloadWhenOutdated(): void {
   const day = rnToday()
   const renew = () => {
-    if (!holdsWork() && !document.querySelector('dialog[open]')) location.reload()
+    if (!hasUnsavedWork() && !document.querySelector('dialog[open]')) location.reload()
   }
   // Back may show the page as it was left, and it would ask for a signature that was given since.
   addEventListener('pageshow', event => {
@@ -113,14 +113,14 @@ function renewLate(): void {
 }
 
 /** Shows the message that the previous page left for this one, if this page has no place of its own for it. */
-function sayArrival(): void {
+function showArrivalMessage(): void {
   const message = rnTakeArrivalMessage()
   const view = document.querySelector('.view.on') ?? document.querySelector('.wrap')
   if (message) view?.prepend(element(html`<p class="msg ok arrived" role="status">${message}</p>`))
 }
 
 /** Empties the header: it was copied from the previous page, and still names the person who has signed out. */
-function forgetHeader(): void {
+function emptyHeader(): void {
   document.querySelector('nav')!.replaceChildren()
   document.querySelector('header')!.classList.add('out')
   $('who').replaceChildren()

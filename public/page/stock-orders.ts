@@ -1,6 +1,6 @@
 // What the warehouse has ordered from the supplier and not received yet.
 import { rnFetchAll } from '../data/index.ts'
-import { exactly } from '../session/index.ts'
+import { toThousandth } from '../session/index.ts'
 import { client } from './client.ts'
 
 export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][number]
@@ -36,7 +36,7 @@ export async function readStockOrders() {
     return {
       ...doc,
       lines: asked.length,
-      units: exactly(asked.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0)),
+      units: toThousandth(asked.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0)),
       specials: specials.data.filter(({ stock_order_id }) => stock_order_id === doc.id).length,
     }
   })

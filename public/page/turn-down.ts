@@ -33,7 +33,7 @@ export async function turnDown(
   )
   if (reason === null) return null
   const table = () => client.from('rn_special_order_turndowns')
-  const file = (orders: string[]) =>
+  const request = (orders: string[]) =>
     table()
       .insert(
         orders.map(special_order_id => ({
@@ -45,7 +45,7 @@ export async function turnDown(
         })),
       )
       .select('special_order_id, status, requested_at')
-  let made = await file(ids)
+  let made = await request(ids)
   // An order that is turned down already, by a lost first try or on another device, makes the request fail: then only the others are requested.
   if (made.error && made.status) {
     const there = await table()
@@ -54,7 +54,7 @@ export async function turnDown(
       .in('status', ['requested', 'approved'])
     const known = new Set(there.data?.map(({ special_order_id }) => special_order_id))
     const rest = ids.filter(id => !known.has(id))
-    if (known.size) made = rest.length ? await file(rest) : there
+    if (known.size) made = rest.length ? await request(rest) : there
   }
   const { data, error, status } = made
   if (data?.[0]) return data[0]

@@ -18,23 +18,23 @@ function patchCell(cell: Element, next: Element): void {
 }
 
 /** The names of the elements between `host` and a box in it. They tell whether the box has the same place in two drawings. */
-function wayTo(box: Element, host: Element): string {
+function pathTo(box: Element, host: Element): string {
   const way = []
   for (let at: Element | null = box; at && at !== host; at = at.parentElement) way.push(at.tagName)
   return way.join()
 }
 
-function keepAround(old: Element, next: Element, box: Element, its: Element): void {
-  const [inner, place] = [old, next].map((host, i) => [...host.children].find(one => one.contains([box, its][i]!))!)
+function keepAround(old: Element, next: Element, box: Element, newBox: Element): void {
+  const [inner, place] = [old, next].map((host, i) => [...host.children].find(one => one.contains([box, newBox][i]!))!)
   for (const side of ['previousSibling', 'nextSibling'] as const) while (inner![side]) inner![side].remove()
   const nodes = [...next.childNodes]
   const at = nodes.indexOf(place!)
   inner!.before(...nodes.slice(0, at))
   inner!.after(...nodes.slice(at + 1))
   if (inner === box)
-    return void assign(box as HTMLElement, { className: its.className, title: (its as HTMLElement).title })
+    return void assign(box as HTMLElement, { className: newBox.className, title: (newBox as HTMLElement).title })
   for (const { name, value } of place!.attributes) inner!.setAttribute(name, value)
-  keepAround(inner!, place!, box, its)
+  keepAround(inner!, place!, box, newBox)
 }
 
 /** Whether two boxes hold the same number: somebody who has typed 8 keeps that when 8.00 is on file. */
@@ -48,9 +48,9 @@ const isSame = (one: string, other: string) => one === other || (!!one && !!othe
 export function drawAround(host: HTMLElement, markup: Markup, selector: string): boolean {
   const next = document.createElement('div')
   draw(next, markup)
-  const [box, its] = [host, next].map(one => one.querySelector<HTMLInputElement>(selector))
-  if (!box || !its || !isSame(box.value, its.value) || wayTo(box, host) !== wayTo(its, next)) return false
-  keepAround(host, next, box, its)
+  const [box, newBox] = [host, next].map(one => one.querySelector<HTMLInputElement>(selector))
+  if (!box || !newBox || !isSame(box.value, newBox.value) || pathTo(box, host) !== pathTo(newBox, next)) return false
+  keepAround(host, next, box, newBox)
   return true
 }
 
@@ -76,7 +76,11 @@ export function drawRows(body: HTMLElement, markup: Markup): void {
   })
   const stay = new Set(rows)
   for (const row of old.values()) if (!stay.has(row)) row.remove()
-  const held = rows.findIndex(row => row.contains(document.activeElement))
-  arrange(body, rows.slice(0, Math.max(held, 0)), body.firstElementChild)
-  arrange(body, rows.slice(held + 1), held < 0 ? body.firstElementChild : rows[held]!.nextElementSibling)
+  const focusedRow = rows.findIndex(row => row.contains(document.activeElement))
+  arrange(body, rows.slice(0, Math.max(focusedRow, 0)), body.firstElementChild)
+  arrange(
+    body,
+    rows.slice(focusedRow + 1),
+    focusedRow < 0 ? body.firstElementChild : rows[focusedRow]!.nextElementSibling,
+  )
 }

@@ -12,7 +12,7 @@ export interface Views<View extends string> {
 }
 
 /** Waits for a view's reads, but not for long: after that the view is shown, and fills as they come in. */
-export const inTime = (reads: Promise<unknown>): Promise<unknown> =>
+export const waitBriefly = (reads: Promise<unknown>): Promise<unknown> =>
   Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
 export function views<View extends string>(): Views<View> {

@@ -1,7 +1,7 @@
 // The box for the week that a page shows, named by its last day. The date is typed, or changed by two arrows.
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../session/index.ts'
 import { element, html, type Markup } from '../theme/index.ts'
-import { whenDated } from './controls.ts'
+import { onDateChosen } from './controls.ts'
 
 interface Ways {
   load: (week: string) => Promise<unknown>
@@ -57,7 +57,7 @@ export function weekBox(
     addRemark(line, `moved to the ${rnWeekEndName()} — that is when this distributor's week ends.`)
   }
 
-  whenDated(box.id, () => void showTyped())
+  onDateChosen(box.id, () => void showTyped())
   before!.addEventListener('click', () => void show(step(asked, -1)))
   after!.addEventListener('click', () => void show(step(asked, 1)))
   // Back may show this page as it was left, without what was saved on another page since.

@@ -1,7 +1,7 @@
 // Breaks long documents into sheets, at the same places on every printer and in a PDF. Each sheet gets a table of its own, because an iPad neither
 // begins a page within a table nor repeats its head.
 import { assign, element, html, isApple } from '../theme/index.ts'
-import { joinWording, lastOf, piecesOf, readOn, readOnLike, wordingOf } from './wording.ts'
+import { breakLike, joinWording, lastOf, piecesOf, startNewSheet, wordingOf } from './wording.ts'
 
 /** The room on a sheet within its margins, in pixels; a little less, because browsers round. */
 const [width, height] = [7.6 * 96, 9.85 * 96]
@@ -12,7 +12,7 @@ const together = 3
 const tablesOf = (sheet: Element) => [...sheet.querySelectorAll<HTMLTableElement>('.lines')]
 
 /** Moves this row and all below it into a table of their own, under the same head. */
-function goOn(row: Element): HTMLTableElement {
+function startNewTable(row: Element): HTMLTableElement {
   const table = row.closest('table')!
   const next = table.cloneNode() as HTMLTableElement
   next.append(table.tHead!.cloneNode(true), document.createElement('tbody'), ...(table.tFoot ? [table.tFoot] : []))
@@ -23,7 +23,7 @@ function goOn(row: Element): HTMLTableElement {
 }
 
 /** Undoes all breaks: the lines are in one table again, and the wording of an agreement is in one piece. */
-function join(sheet: Element): void {
+function joinTables(sheet: Element): void {
   joinWording(sheet)
   const [first, ...more] = tablesOf(sheet)
   for (const table of more) {
@@ -34,14 +34,14 @@ function join(sheet: Element): void {
 }
 
 /** Fixes the widths of the columns, so that they are the same on all sheets. */
-function holdColumns({ tHead, offsetWidth }: HTMLTableElement): void {
+function fixColumns({ tHead, offsetWidth }: HTMLTableElement): void {
   const cells = [...tHead!.rows[tHead!.rows.length - 1]!.cells]
   const shares = cells.map(cell => (cell.offsetWidth / offsetWidth) * 100)
   for (const [i, { style }] of cells.entries()) style.width = `${shares[i]!.toFixed(2)}%`
 }
 
 /** Breaks each document that takes several sheets. The first one says how many there are. */
-export function breakSheets(paper: HTMLElement, holds = height): void {
+export function breakSheets(paper: HTMLElement, room = height): void {
   const stage = document.createElement('div')
   stage.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
   stage.append(paper)
@@ -51,12 +51,12 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
     if (!table) continue
     const { dataset } = sheet.querySelector<HTMLElement>('.docfields')!
     let { top } = sheet.getBoundingClientRect()
-    const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > holds
+    const isOver = (part: Element) => part.getBoundingClientRect().bottom - top > room
     delete dataset.sheets
     if (!isOver(sheet)) continue
     // Set before anything is measured, because the line "Sheet: 1 of 2" takes room as well.
     dataset.sheets = '1 of 2'
-    holdColumns(table)
+    fixColumns(table)
     let count = 1
     /** Begins a new sheet at each part that doesn't fit on the last one. Everything from `end` to `last` stays together. */
     const breakBefore = <Part extends Element>(
@@ -73,10 +73,10 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
     }
     const rows = [...table.tBodies[0]!.rows]
     const wording = wordingOf(sheet)
-    breakBefore(rows, rows.at(-together) ?? rows[0]!, wording?.previousElementSibling ?? sheet, goOn)
+    breakBefore(rows, rows.at(-together) ?? rows[0]!, wording?.previousElementSibling ?? sheet, startNewTable)
     if (wording) {
       const pieces = piecesOf(wording)
-      breakBefore(pieces, lastOf(wording, pieces), sheet, piece => readOn(piece, piece === pieces[0]))
+      breakBefore(pieces, lastOf(wording, pieces), sheet, piece => startNewSheet(piece, piece === pieces[0]))
     }
     dataset.sheets = `1 of ${count}`
   }
@@ -87,7 +87,7 @@ export function breakSheets(paper: HTMLElement, holds = height): void {
 export function breakShown(sheets: Element[]): void {
   // An iPad prints within margins of its own, and takes the window's height for the paper's.
   if (isApple()) document.documentElement.style.setProperty('--paper', '9.2in')
-  sheets.forEach(join)
+  sheets.forEach(joinTables)
   const paper = element(html`<div class="rnPdf"></div>`)
   paper.append(
     ...sheets.map(sheet => {
@@ -110,8 +110,8 @@ export function breakShown(sheets: Element[]): void {
     const rows = [...(table?.tBodies[0]!.rows ?? [])]
     let next = 0
     for (const part of broken.slice(0, -1))
-      goOn(rows[(next += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
-    readOnLike(sheet, paper.children[i]!)
+      startNewTable(rows[(next += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
+    breakLike(sheet, paper.children[i]!)
     assign(
       sheet.querySelector<HTMLElement>('.docfields')!.dataset,
       paper.children[i]!.querySelector<HTMLElement>('.docfields')!.dataset,

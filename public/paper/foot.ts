@@ -14,11 +14,11 @@ export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPric
   if (!isPriced || name === 'return') return false
   const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign
   return html`<table class="foot"><tbody>${
-    name === 'invoice' || name === 'credit' ? owed(inv, net, name) : row('Total value of equipment', net)
+    name === 'invoice' || name === 'credit' ? billTotals(inv, net, name) : row('Total value of equipment', net)
   }</tbody></table>`
 }
 
-function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Markup {
+function billTotals(inv: PaperDocument, net: number, name: keyof typeof totals): Markup {
   const tax = figure(inv.tax_amount)
   const [before, after] = totals[name]
   return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`

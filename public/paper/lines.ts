@@ -12,20 +12,20 @@ interface Column {
 }
 
 const faint = (words: string) => html`<span class="faint">${words}</span>`
-const number: Column['cell'] = ({ part_no }) => mono(part_no)
-const has = (value: unknown) => value !== null && value !== undefined && value !== ''
+const partNumber: Column['cell'] = ({ part_no }) => mono(part_no)
+const isGiven = (value: unknown) => value !== null && value !== undefined && value !== ''
 
-function goods({ isPriced, sign }: Face): Column[] {
+function goodsColumns({ isPriced, sign }: Face): Column[] {
   const columns: Column[] = [
-    { heading: 'Item Number', cell: number },
+    { heading: 'Item Number', cell: partNumber },
     { heading: '', cell: described },
     { heading: 'Unit', cell: ({ unit }) => unit || 'EACH' },
     {
       heading: 'Quantity',
       isFigure: true,
       cell: ({ qty, qty_asked }) =>
-        html`${has(qty) && figure(qty) * sign}${
-          has(qty_asked) && figure(qty_asked) !== figure(qty) && html`<small>asked ${qty_asked}</small>`
+        html`${isGiven(qty) && figure(qty) * sign}${
+          isGiven(qty_asked) && figure(qty_asked) !== figure(qty) && html`<small>asked ${qty_asked}</small>`
         }`,
     },
   ]
@@ -36,9 +36,9 @@ function goods({ isPriced, sign }: Face): Column[] {
       heading: 'Price',
       isFigure: true,
       cell: ({ unit_price, unit_incentive }) =>
-        has(unit_price) ? rnpMoney(figure(unit_price) + figure(unit_incentive)) : gap('no price'),
+        isGiven(unit_price) ? rnpMoney(figure(unit_price) + figure(unit_incentive)) : gap('no price'),
     },
-    { heading: 'Amount', isFigure: true, cell: ({ amount }) => has(amount) && rnpMoney(figure(amount) * sign) },
+    { heading: 'Amount', isFigure: true, cell: ({ amount }) => isGiven(amount) && rnpMoney(figure(amount) * sign) },
   ]
 }
 
@@ -49,8 +49,8 @@ function described({ description, serials, note }: PaperLine): Markup {
     ${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
 }
 
-const machine: Column[] = [
-  { heading: 'Items', cell: number },
+const machineColumns: Column[] = [
+  { heading: 'Items', cell: partNumber },
   { heading: '', cell: ({ description }) => description },
   { heading: 'Serial No.', cell: ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—')) },
 ]
@@ -58,11 +58,11 @@ const machine: Column[] = [
 const cost: Column = {
   heading: 'Cost',
   isFigure: true,
-  cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')),
+  cell: ({ amount }) => (isGiven(amount) ? rnpMoney(amount) : gap('no cost')),
 }
 
-const lent = ({ isPriced }: Face): Column[] => [
-  ...machine,
+const loanColumns = ({ isPriced }: Face): Column[] => [
+  ...machineColumns,
   { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
   ...(isPriced ? [cost] : []),
 ]
@@ -74,8 +74,8 @@ const conditions: Record<string, string> = {
   excellent: 'Excellent',
 }
 
-const collected: Column[] = [
-  ...machine,
+const returnColumns: Column[] = [
+  ...machineColumns,
   { heading: 'Condition', cell: ({ condition }) => html`<b>${conditions[condition ?? ''] ?? '—'}</b>` },
   {
     heading: 'Fittings',
@@ -93,7 +93,8 @@ const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 /** `name`: what each further sheet is headed with. */
 export function linesTable(lines: PaperLine[], face: Face, name: unknown): Markup {
-  const columns = face.name === 'agreement' ? lent(face) : face.name === 'return' ? collected : goods(face)
+  const columns =
+    face.name === 'agreement' ? loanColumns(face) : face.name === 'return' ? returnColumns : goodsColumns(face)
   const rows =
     face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
   const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`

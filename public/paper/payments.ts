@@ -1,5 +1,5 @@
 // Reads how documents were paid, or how their stores pay. This has to be done before they are drawn, because drawing reads nothing.
-import { lots, type Client } from '../data/index.ts'
+import { batches, type Client } from '../data/index.ts'
 import { rnPayMethodOf, type PayMethod } from '../session/index.ts'
 import type { PaperPayment } from './document.ts'
 
@@ -33,12 +33,12 @@ export async function rnPaperPayments<Doc extends Payable>(
   const accounts = [...new Set(papers.flatMap(({ account_id }) => account_id || []))]
   const [payments, settings] = await Promise.all([
     Promise.all(
-      lots(papers.map(({ id }) => id)).map(ids =>
+      batches(papers.map(({ id }) => id)).map(ids =>
         client.from('rn_payments').select('invoice_id, method, amount, reference, received_on').in('invoice_id', ids),
       ),
     ),
     Promise.all(
-      lots(accounts).map(ids =>
+      batches(accounts).map(ids =>
         client.from('rn_account_settings').select('account_id, pay_method, terms').in('account_id', ids),
       ),
     ),

@@ -9,7 +9,7 @@ let unmark: (() => void) | null = null
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 
 /** An iPad prints a dialog empty when the page behind it is scrolled. So its content is copied onto the page itself, where it shows on paper only. */
-function layDown(): void {
+function copyOpenDialog(): void {
   const over = document.querySelector('.rnPrintSheet > dialog.rnSheetHost[open]')
   if (!over) return
   const copy = document.createElement('div')
@@ -29,7 +29,7 @@ export function rnPrintPrep(): boolean {
   // A PDF that is being made is on the page as well, but hidden.
   const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
   breakShown(all)
-  layDown()
+  copyOpenDialog()
   if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
   const sheets = all.filter(isShown)
   if (!sheets.length) return false

@@ -12,7 +12,7 @@ import { rnpDate } from './words.ts'
 
 export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, opts: PaperOptions): Markup {
   const face = faceOf(inv, opts)
-  const small = terms(inv, face, dist, opts)
+  const smallPrint = terms(inv, face, dist, opts)
   const sign = face.name !== 'order' && signBlock(inv, face, dist)
   const name = [inv.document_no || rnpDate(rnPaperDate(inv)), inv.bill_to_name, 'continued'].filter(Boolean)
   return framed(
@@ -28,7 +28,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
     ${linesTable(lines, face, html`<b>${face.title}</b> ${name.join(' · ')}`)}
     ${moneyFoot(inv, lines, face)}
     ${inv.notes && face.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
-    ${isEquipment(face) ? [small, sign] : [sign, small]}`,
+    ${isEquipment(face) ? [smallPrint, sign] : [sign, smallPrint]}`,
   )
 }
 

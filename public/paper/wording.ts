@@ -7,7 +7,7 @@ const [tall, together] = [120, 50]
 export const wordingOf = (sheet: Element) => sheet.querySelector<HTMLElement>('.agreement')
 
 /** Puts each match into an element of its own, whose place can be measured. The text stays the same. */
-function cut(text: Element, piece: RegExp): HTMLElement[] {
+function wrapPieces(text: Element, piece: RegExp): HTMLElement[] {
   const parts = text.textContent
     .split(piece)
     .map((words, i) => (i % 2 ? assign(document.createElement('span'), { textContent: words }) : words))
@@ -17,9 +17,9 @@ function cut(text: Element, piece: RegExp): HTMLElement[] {
 
 /** The pieces at which a new sheet may begin: typed lines, or the words of a tall one. */
 export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
-  cut(wording.lastElementChild!, /(.+)/).flatMap(line => {
+  wrapPieces(wording.lastElementChild!, /(.+)/).flatMap(line => {
     if (line.offsetHeight <= tall) return line
-    const words = cut(line, /(\S+)/)
+    const words = wrapPieces(line, /(\S+)/)
     line.replaceWith(...line.childNodes)
     return words
   })
@@ -30,7 +30,7 @@ export const lastOf = (wording: HTMLElement, pieces: HTMLElement[]): HTMLElement
 }
 
 /** Begins a new sheet at this piece. The heading goes along with the first piece. Blank lines before any other piece don't show on the new sheet. */
-export function readOn(piece: HTMLElement, isFirst: boolean): Element {
+export function startNewSheet(piece: HTMLElement, isFirst: boolean): Element {
   const wording = piece.closest('.agreement')!
   const name = wording.parentElement!.querySelector('.again td')!.cloneNode(true)
   const again = element(html`<span class="again"><span></span></span>`)
@@ -43,7 +43,7 @@ export function readOn(piece: HTMLElement, isFirst: boolean): Element {
 }
 
 /** Breaks the wording on the page like that of `broken`, a copy that was measured. */
-export function readOnLike(shown: Element, broken: Element): void {
+export function breakLike(shown: Element, broken: Element): void {
   const wording = wordingOf(broken)
   for (const name of wording?.querySelectorAll('.again > span') ?? []) name.className = 'onPaper'
   if (wording) wordingOf(shown)!.replaceWith(wording)

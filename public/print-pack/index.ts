@@ -5,17 +5,19 @@ import { rnProfile, rnSessionGuard } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
 import { sheetsOf, takePack } from './pack.ts'
 
-let isIn = false
-let from: unknown
+let isSignedIn = false
+let returnTo: unknown
 
 const ownPage = /^[a-z-]+\.html(\?[^#]*)?$/i
 
 function goBack(): void {
   if (history.length > 1) return history.back()
-  location.assign(typeof from === 'string' && ownPage.test(from) && !from.includes('//') ? from : 'checkin.html')
+  location.assign(
+    typeof returnTo === 'string' && ownPage.test(returnTo) && !returnTo.includes('//') ? returnTo : 'checkin.html',
+  )
 }
 
-function nothing(why: string, next: string): void {
+function sayNothing(why: string, next: string): void {
   draw($('what'), html`<span class="gold">${why}</span>`)
   tell('msg', next, 'busy')
 }
@@ -24,13 +26,13 @@ async function open(): Promise<void> {
   const {
     data: { session },
   } = await client.auth.getSession()
-  if (!session) return nothing('Not signed in.', 'Open this from the check-in sheet.')
+  if (!session) return sayNothing('Not signed in.', 'Open this from the check-in sheet.')
   const { data: me } = await rnProfile(client, session)
-  isIn = true
+  isSignedIn = true
   const pack = takePack()
-  from = pack.from
+  returnTo = pack.from
   if (!Array.isArray(pack.ids) || !pack.ids.length) {
-    return nothing('Nothing to print.', 'On the check-in sheet press Print, then All invoices.')
+    return sayNothing('Nothing to print.', 'On the check-in sheet press Print, then All invoices.')
   }
   $('what').textContent = pack.label ?? ''
   await show(pack.ids, me?.distributor_id ?? '')
@@ -58,7 +60,7 @@ async function show(ids: string[], distributor: string): Promise<void> {
 }
 
 rnPaperStyle()
-rnSessionGuard(client, () => isIn)
+rnSessionGuard(client, () => isSignedIn)
 $('back').addEventListener('click', goBack)
 $('print').addEventListener('click', () => window.print())
 rnLoading(true)

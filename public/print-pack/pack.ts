@@ -1,5 +1,5 @@
 // Reads the documents that the check-in sheet has handed over to be printed.
-import { lots, rnFetchAll, type Row } from '../data/index.ts'
+import { batches, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
 import { device, parsed, type Markup } from '../theme/index.ts'
@@ -38,7 +38,7 @@ async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null
 
 /** The printed sheets, in the order of `ids`, without those that could not be read. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
-  const read = (await Promise.all(lots(ids).map(readLot))).flat()
+  const read = (await Promise.all(batches(ids).map(readLot))).flat()
   const docs = read.map(({ doc }) => doc)
   const [names] = await Promise.all([deliverers(docs), rnPaperPayments(client, docs).catch(() => {})])
   const sheets = new Map(

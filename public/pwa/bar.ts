@@ -1,6 +1,6 @@
 // The status bar: unsent work, no signal, old data. It goes by the application's own events, because browsers often claim to be online.
 import type { OutboxSummary } from '../data/index.ts'
-import { addStyle, element, html, layAbove } from '../theme/index.ts'
+import { addStyle, element, html, showAboveAll } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
 
@@ -8,12 +8,12 @@ import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from 
 let offline: Remark | null = null
 /** Whether the application's files come from the worker's copy, because their server doesn't answer. */
 let serverStale = false
-/** Goes up with every newer remark. A planned repaint is dropped if it has changed by then. */
+/** A counter, not a time: goes up with every newer remark. A planned repaint is dropped if it has changed by then. */
 let hideAt = 0
 /** How many results of sending were shown. A repaint that began before the last one leaves that on the screen. */
 let results = 0
 /** The value of `results` when a repaint was last asked for. */
-let since = 0
+let resultsBefore = 0
 /** Whether a repaint is reading the held work, and whether it has to read that again. Every read of a page may ask for a repaint. */
 let isLooking = false
 let looksAgain = false
@@ -23,7 +23,7 @@ function theBar(): HTMLElement {
   if (made) return made
   addStyle('rnOfflineCss', css)
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
-  layAbove(bar)
+  showAboveAll(bar)
   // Words wrap differently on a turned tablet, so the page follows the bar's own height.
   let height = 0
   new ResizeObserver(() => {
@@ -53,7 +53,7 @@ function paint(remark: Remark | null): void {
 
 /** Shows one remark: unsent work first, because it can be lost; then old data, which somebody may act on; old files last. */
 async function repaint(): Promise<void> {
-  since = results
+  resultsBefore = results
   looksAgain = true
   if (isLooking) return
   isLooking = true
@@ -63,7 +63,7 @@ async function repaint(): Promise<void> {
     held = await window.rnOutbox?.summary()
   } while (looksAgain)
   isLooking = false
-  if (results !== since) return
+  if (results !== resultsBefore) return
   paint(held?.held ? heldRemark(held, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
   // Repainted each minute: the work grows older, and the browser may delete it without telling anybody.
   if (held?.held) repaintAfter(60_000)

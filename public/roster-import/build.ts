@@ -25,10 +25,10 @@ export function build(): void {
   page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear(), page.BOOK.payouts)
   page.DEALERS = dealersOf(page.PAID.people)
   void changed('paid')
-  plan()
+  makePlan()
 }
 
-export function plan(): void {
+export function makePlan(): void {
   if (!page.PAID) return
   page.PLAN = planOf(page.PAID.people, {
     accounts: page.ACCTS,

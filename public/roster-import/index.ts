@@ -1,26 +1,26 @@
 // Fills the people of a territory's accounts from the sheet that the payout bank keeps.
-import { boxOf, startPage, takesFiles } from '../page/index.ts'
+import { acceptFiles, boxOf, startPage } from '../page/index.ts'
 import { loadXlsx } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { build, plan } from './build.ts'
+import { build, makePlan } from './build.ts'
 import { comeIn, wireTerritory } from './come-in.ts'
 import { wireDealers } from './dealers/table.ts'
 import { wireApply } from './plan/apply.ts'
 import { wirePlan } from './plan/table.ts'
 import { page } from './state.ts'
 import { readFile } from './workbook/file.ts'
-import { wireSaid } from './workbook/said.ts'
+import { wireSummary } from './workbook/summary.ts'
 
 function wireChoices(): void {
-  takesFiles($('drop'), boxOf('file'), ([file]) => readFile(file!))
+  acceptFiles($('drop'), boxOf('file'), ([file]) => readFile(file!))
   // Fetches the spreadsheet library ahead of the first file. If that fails, the reading of the file says so.
   loadXlsx().catch(() => {})
   $('since').addEventListener('change', build)
   $('kind').addEventListener('change', () => {
     for (const kept of page.KEEP.values()) delete kept.kind
-    plan()
+    makePlan()
   })
 }
 
-for (const wire of [wireChoices, wireTerritory, wireSaid, wireDealers, wirePlan, wireApply]) wire()
+for (const wire of [wireChoices, wireTerritory, wireSummary, wireDealers, wirePlan, wireApply]) wire()
 startPage({ name: 'People from the bank sheet', page, open: comeIn })

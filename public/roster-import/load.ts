@@ -1,5 +1,5 @@
 // Reads a territory's accounts and their people.
-import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
 import { $, rnLoading } from '../theme/index.ts'
 import { build, readChoices } from './build.ts'
@@ -12,7 +12,7 @@ interface Read {
 }
 
 /** Why an answer can't be used; null when it can. A copy from this device doesn't tell who is on file now. */
-const unread = (answer: Reading) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
+const whyUnread = (answer: ReadResult) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
 /** Reads the accounts and their people. Retired accounts are among them: what their people have earned is still paid. */
 export async function readTerritory(territory: string): Promise<Read | { why: string }> {
@@ -29,14 +29,14 @@ export async function readTerritory(territory: string): Promise<Read | { why: st
         .eq('accounts.territory_id', territory),
     ),
   ]).finally(() => rnLoading(false))
-  const noAccounts = unread(accounts)
-  const noPeople = unread(people)
+  const noAccounts = whyUnread(accounts)
+  const noPeople = whyUnread(people)
   if (noAccounts) return { why: `Could not read this territory's accounts: ${noAccounts}` }
   if (noPeople) return { why: `Could not read the people on these accounts: ${noPeople}` }
   return { accounts: accounts.data, roster: people.data }
 }
 
-export function take({ accounts, roster }: Read): void {
+export function useTerritory({ accounts, roster }: Read): void {
   page.ACCTS = accounts
   page.ROSTER = roster
   build()
@@ -59,6 +59,6 @@ export const loadTerritory = newest(
     tell('message', '')
     page.TERR = territory
     readChoices()
-    take(found)
+    useTerritory(found)
   },
 )

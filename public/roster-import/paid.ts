@@ -56,7 +56,7 @@ const addressOf = ({ street, city, state, zip }: Line): Address => ({
   postal_code: zipOf(zip),
 })
 
-const nowhere: Address = { address: null, city: null, state: null, postal_code: null }
+const noAddress: Address = { address: null, city: null, state: null, postal_code: null }
 
 type AccountOf = (line: Line) => string | null
 
@@ -66,15 +66,16 @@ function accountsIn(tabs: Tab[]): AccountOf {
     const payout = payoutOf(acct)
     return payout && 'account' in payout ? payout.account : null
   }
-  const bare = (account: string) => account.replace(/^0+/, '')
+  const withoutZeros = (account: string) => account.replace(/^0+/, '')
   const whole = new Map<string, string>()
   for (const line of tabs.flatMap(({ lines }) => lines)) {
     const account = written(line)
-    if (account && account.length > (whole.get(bare(account))?.length ?? 0)) whole.set(bare(account), account)
+    if (account && account.length > (whole.get(withoutZeros(account))?.length ?? 0))
+      whole.set(withoutZeros(account), account)
   }
   return line => {
     const account = written(line)
-    return account && whole.get(bare(account))!
+    return account && whole.get(withoutZeros(account))!
   }
 }
 
@@ -161,12 +162,12 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
     }
     const acct = accountOf(line)
     const key = acct ?? `n:${nameKey(name)}`
-    const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
+    const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: noAddress }
     people.set(key, person)
     if (date >= person.last) assign(person, { name, last: date, lastRow: row })
     const dealer = tidy(line.dealer)
     if (dealer && !person.dealers.includes(dealer)) person.dealers.push(dealer)
-    if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : nowhere
+    if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : noAddress
   }
 
   const contactOf = contactsIn(tabs, accountOf)

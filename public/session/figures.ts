@@ -46,10 +46,10 @@ export const money = (amount: Figure): string =>
 const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
 /** 1,234 or 1,234.5, whatever language the device speaks: beside dollars a point in place of the comma would be another figure. */
-export const digits = (figure: number): string => grouping.format(figure)
+export const withCommas = (figure: number): string => grouping.format(figure)
 
 /** Rounds to the thousandth, as the stock on file is kept: 0.3 counted where 0.1 + 0.2 are expected is no difference. */
-export const exactly = (qty: number): number => Number(qty.toFixed(3))
+export const toThousandth = (qty: number): number => Number(qty.toFixed(3))
 
 /** A quantity to the thousandth: 12, 0.5, 1.333; nothing where there is none. */
 export const tidy = (qty: number | string | null | undefined): string =>

@@ -71,19 +71,19 @@ export {
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
 export {
-  digits,
-  exactly,
   fractionOf,
   money,
   percentOf,
   sum,
   tidy,
   toCents,
+  toThousandth,
   totOf,
   usDate,
   usDay,
   usDayAt,
   weekDay,
+  withCommas,
 } from './figures.ts'
 export {
   rnProfile,
@@ -97,10 +97,18 @@ export {
 export { RN_RECOVERY_LINK, rnLeaveResetLink, rnResetPassword } from './login/reset-link.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
-export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
+export {
+  askDiscard,
+  askPasswordNoted,
+  hasUnsavedInput,
+  markClean,
+  mayDiscard,
+  mayHidePassword,
+  mayLeave,
+} from './dialogs/leaving.ts'
 export {
   callAdmin,
-  isOther,
+  isOtherPassword,
   passwordProblem,
   pwCopyHtml,
   suggestPw,
@@ -167,7 +175,7 @@ export {
   rnRaiseSpecialOrder,
   type Adjusted,
   type OpenOrder,
-  type Raised,
+  type SpecialOrderAnswer,
   type SpecialOrderRequest,
 } from './documents/special-orders.ts'
 export { rnTabs } from './nav/tabs.ts'
@@ -177,11 +185,10 @@ export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } f
 export { crc32 } from './workbook/archive.ts'
 export { custKey, holderOf } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
-export { figureIn, isBroken, textIn, undressed, unreadWords, writtenIn, type Unit } from './workbook/figure.ts'
+export { figureIn, isBroken, textIn, unreadWords, withoutUnit, writtenIn, type Unit } from './workbook/figure.ts'
 export { isPayoutAccount, isRemark, isTotal, lostZeros, wholeZip } from './workbook/named.ts'
 export { toClipboard, type Pasted } from './workbook/paste.ts'
 export {
-  dressed,
   hasLostDigits,
   loadXlsx,
   openWorkbook,
@@ -190,6 +197,7 @@ export {
   saveWorkbook,
   sheetNameOf,
   textsOf,
+  withCellTexts,
   type Cell,
   type NewSheet,
 } from './workbook/workbook.ts'

@@ -80,14 +80,14 @@ async function readEverybody(week: string): Promise<Partial<typeof page>> {
 
 const readWeek = (week: string) => (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
 
-const byOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
+const copiedByOthers = (copies: typeof page.COPIES) => copies.filter(({ name, is_own }) => name === null && !is_own)
 
 /** Whether the payouts are still as shown, and nobody else has copied them since. Null if they can't be read again. */
 export async function isCurrent(): Promise<boolean | null> {
   const { FAILED, UNREAD, LINES, ACCTS, COPIES } = await readWeek(page.WEEK)
   if (FAILED !== null || UNREAD!.length) return null
-  const shown = [page.LINES, page.ACCTS, byOthers(page.COPIES)]
-  return JSON.stringify([LINES, ACCTS, byOthers(COPIES!)]) === JSON.stringify(shown)
+  const shown = [page.LINES, page.ACCTS, copiedByOthers(page.COPIES)]
+  return JSON.stringify([LINES, ACCTS, copiedByOthers(COPIES!)]) === JSON.stringify(shown)
 }
 
 async function read(week: string): Promise<Partial<typeof page>> {

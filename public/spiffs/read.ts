@@ -1,5 +1,5 @@
 // The requests for a week's payouts.
-import { forIds, rnFetchAll, type Client, type Reading } from '../data/index.ts'
+import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
 import type { Account, Cash, Copied, Payout } from './state.ts'
@@ -8,7 +8,7 @@ import type { Account, Cash, Copied, Payout } from './state.ts'
 export async function readEveryPayout(
   client: Client,
   week: string,
-): Promise<Reading & { data: { accounts: Account[]; lines: Payout[] } }> {
+): Promise<ReadResult & { data: { accounts: Account[]; lines: Payout[] } }> {
   const [p_from, p_to] = filedWithin({ list: [week] })
   const { data, error, statusText } = await client.rpc('rn_payouts', { p_from, p_to }, { get: true })
   const found = (data ?? { accounts: [], lines: [] }) as unknown as { accounts: Account[]; lines: Payout[] }
@@ -41,7 +41,7 @@ export async function readCopies(
   client: Client,
   p_week: string,
   p_territory?: string,
-): Promise<Reading & { data: Copied[] }> {
+): Promise<ReadResult & { data: Copied[] }> {
   const { data, error, statusText } = await client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
   return { data: (data ?? []) as unknown as Copied[], error, statusText }
 }
@@ -51,7 +51,7 @@ export async function readCash(
   client: Client,
   week: string,
   p_territory?: string,
-): Promise<Reading & { data: Cash[] }> {
+): Promise<ReadResult & { data: Cash[] }> {
   const [p_from, p_to] = filedWithin({ list: [week] })
   const { data, error, statusText } = await client.rpc('rn_sheet_cash', { p_from, p_to, p_territory }, { get: true })
   return { data: (data ?? []) as unknown as Cash[], error, statusText }

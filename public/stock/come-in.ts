@@ -1,14 +1,14 @@
 // Opens the page on the van of a territory, or on the warehouse that the address names.
 import {
   client,
-  inTime,
   isForReps,
-  isLedToStore,
-  isOthers,
+  isOthersTerritory,
   noAccess,
-  notYours,
   readWarehouse,
+  sayNotYours,
+  sentToStorePage,
   settleTerritory,
+  waitBriefly,
   yourLogin,
 } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, type Profile } from '../session/index.ts'
@@ -19,8 +19,8 @@ import { page } from './state.ts'
 import { show } from './views.ts'
 
 /** What is read besides the stock on hand: all that waits, and special orders. These are read even if the territory has no van. */
-const behind: (() => unknown)[] = []
-export const alsoRead = (read: () => unknown): void => void behind.push(read)
+const otherReads: (() => unknown)[] = []
+export const alsoRead = (read: () => unknown): void => void otherReads.push(read)
 
 function hide(...ids: string[]): void {
   for (const id of ids) $(id).hidden = true
@@ -71,7 +71,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
 }
 
 /** Finds out whether reps may receive loads that nobody has pulled. If that was never set, they may where there is no warehouse. */
-async function settlePulling(distributor: string): Promise<void> {
+async function readWhoPulls(distributor: string): Promise<void> {
   const [settings, warehouse] = await Promise.all([
     client
       .from('rn_distributor_settings')
@@ -97,7 +97,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
       ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle()
       : null,
     want ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', want).maybeSingle() : null,
-    want ? isOthers(want, me) : false,
+    want ? isOthersTerritory(want, me) : false,
     rnLoadWeekEnd(client, distributor_id),
   ])
   page.TERR = territory
@@ -105,7 +105,7 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   if (van?.error) return startLater(van.error.message)
   const { id, name } = territory
   if (isBarred) {
-    notYours(name, 'its van is counted and loaded', 'stock.html')
+    sayNotYours(name, 'its van is counted and loaded', 'stock.html')
     return false
   }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
@@ -115,19 +115,19 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   $('soCard').hidden = false
   window.RN_CARD_SCREENS = true
   for (const card of ['handCard', 'soCard']) rnMakeCollapsible(card)
-  if (page.LOC) void settlePulling(page.LOC.distributor_id)
+  if (page.LOC) void readWhoPulls(page.LOC.distributor_id)
   return true
 }
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role } = me
   const isHere = page.WH
-    ? !isLedToStore(role)
+    ? !sentToStorePage(role)
     : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
   // The page waits for these, too: some are drawn above the list, and would push it down later.
-  const others = inTime(Promise.all(behind.map(read => read())))
+  const others = waitBriefly(Promise.all(otherReads.map(read => read())))
   if (!page.LOC) {
     draw(
       $('handSub'),

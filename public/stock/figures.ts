@@ -1,2 +1,2 @@
 // How this page writes quantities.
-export { exactly, tidy } from '../session/index.ts'
+export { tidy, toThousandth } from '../session/index.ts'

@@ -2,14 +2,14 @@
 // version it has; the files themselves come from the device. Data is not this worker's business: it never touches a
 // request to the backend.
 import { worker, type FileRequest } from './scope.ts'
-import { bring, copyOf, fromServer, latest, opening, type Version } from './versions.ts'
+import { copyOf, fromServer, installVersion, latest, opening, type Version } from './versions.ts'
 
 /** The server did not answer when a page last opened; null until it is known. */
 let RN_STALE: boolean | null = null
 
 /** The question which version the server has, and the download of it, while they are under way. Pages that open at the same time share them. */
-let asking: Promise<Version> | null = null
-let coming: Promise<void> | null = null
+let askingVersion: Promise<Version> | null = null
+let downloading: Promise<void> | null = null
 
 /** The device has no room for the version that the server has. */
 let isFull = false
@@ -19,7 +19,7 @@ const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
   // Without a whole version it is not installed: the next page tries again, and the worker that was there goes on.
-  event.waitUntil(latest().then(bring))
+  event.waitUntil(latest().then(installVersion))
 })
 
 worker.addEventListener('activate', event => event.waitUntil(worker.clients.claim()))
@@ -29,8 +29,8 @@ worker.addEventListener('message', event => {
   if (type === 'rn-sw-status') event.source?.postMessage(state())
   if (type !== 'rn-sw-online') return
   // An earlier question may still hang on the lost connection.
-  asking = null
-  event.waitUntil(ask().then(take))
+  askingVersion = null
+  event.waitUntil(ask().then(download))
 })
 
 /** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
@@ -44,55 +44,55 @@ worker.addEventListener('fetch', event => {
   const { origin, pathname } = new URL(url)
   opening.delete(event.clientId)
   if (method !== 'GET' || origin !== location.origin || backendPath.test(pathname)) return
-  event.respondWith(mode === 'navigate' && !leadsOn.test(pathname) ? page(event) : file(event.request))
+  event.respondWith(mode === 'navigate' && !leadsOn.test(pathname) ? servePage(event) : serveFile(event.request))
 })
 
 /** The version that the server has; null when it does not answer. */
 async function ask(): Promise<Version | null> {
   try {
-    const version = await (asking ??= latest())
-    await tell(false)
+    const version = await (askingVersion ??= latest())
+    await tellPages(false)
     return version
   } catch {
     return null
   } finally {
-    asking = null
+    askingVersion = null
   }
 }
 
 /** Downloads a version, one at a time. */
-async function take(version: Version | null): Promise<void> {
+async function download(version: Version | null): Promise<void> {
   if (!version) return
   try {
-    await (coming ??= bring(version))
+    await (downloading ??= installVersion(version))
     isFull = false
   } catch (error) {
     // After any other failure the next page that opens tries again.
     isFull = (error as Error).name === 'QuotaExceededError'
   } finally {
-    coming = null
+    downloading = null
   }
 }
 
 /** How long a page that the device has waits for the server. After one wait in vain it is less. */
-const patience = () => (RN_STALE ? 1000 : 3000)
+const serverWait = () => (RN_STALE ? 1000 : 3000)
 
 /** How long a page waits for a newer version. That is enough with a good signal; with a bad one the page opens as it was. */
-const moment = 2000
+const downloadWait = 2000
 
-const within = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
+const orNull = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
   Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
 
-async function page(event: FileRequest): Promise<Response> {
+async function servePage(event: FileRequest): Promise<Response> {
   const { request, resultingClientId } = event
   opening.add(resultingClientId)
-  const isUnderWay = !!coming
+  const isUnderWay = !!downloading
   const asked = ask()
-  const taken = asked.then(take)
+  const taken = asked.then(download)
   event.waitUntil(taken)
-  const isThere = await within(patience(), asked)
-  if (!isThere) await tell(true)
-  else if (!isUnderWay) await within(moment, taken)
+  const isThere = await orNull(serverWait(), asked)
+  if (!isThere) await tellPages(true)
+  else if (!isUnderWay) await orNull(downloadWait, taken)
   // If the device has no room for the newer version, the page comes from the server.
   const copy = isFull && isThere ? undefined : await copyOf(request.url)
   if (copy) return copy
@@ -106,10 +106,10 @@ async function page(event: FileRequest): Promise<Response> {
   }
 }
 
-const file = async (request: Request): Promise<Response> => (await copyOf(request.url)) ?? fromServer(request)
+const serveFile = async (request: Request): Promise<Response> => (await copyOf(request.url)) ?? fromServer(request)
 
 /** Tells all pages whether the server answers, but only when that has changed. */
-async function tell(stale: boolean): Promise<void> {
+async function tellPages(stale: boolean): Promise<void> {
   if (stale === RN_STALE) return
   RN_STALE = stale
   for (const page of await worker.clients.matchAll({ type: 'window' })) page.postMessage(state())

@@ -18,12 +18,12 @@ const RN_CACHE = 'runsheet-shell-v3'
 /** How long a download may be silent. It holds one of the six connections that a browser has, and saves need those, too. */
 const silence = 15_000
 
-const store = () => caches.open(RN_CACHE)
+const openCache = () => caches.open(RN_CACHE)
 
 /** The one in use comes first. */
-const versions = async (): Promise<Kept[]> => (await (await store()).match('versions'))?.json() ?? []
+const versions = async (): Promise<Kept[]> => (await (await openCache()).match('versions'))?.json() ?? []
 
-const note = async (kept: Kept[]) => (await store()).put('versions', new Response(JSON.stringify(kept)))
+const storeVersions = async (kept: Kept[]) => (await openCache()).put('versions', new Response(JSON.stringify(kept)))
 
 /** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
 export const opening = new Set<string>()
@@ -37,18 +37,18 @@ const windows = async () => [
 export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {
   const line = new AbortController()
   let end: ReturnType<typeof setTimeout> | undefined
-  const heard = () => {
+  const restartSilence = () => {
     clearTimeout(end)
     end = setTimeout(() => line.abort(), silence)
   }
-  heard()
+  restartSilence()
   const answer = await fetch(file, { ...options, signal: line.signal })
   // A file never answers with such an error: something in front of its server says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
   const parts = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(part, stream) {
-        heard()
+        restartSilence()
         stream.enqueue(part)
       },
       flush: () => clearTimeout(end),
@@ -58,7 +58,7 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
 }
 
 /** A file counts once all of it is here, and only when it is what was asked for: a wifi's login page answers to any name. */
-async function whole(name: string, mark = ''): Promise<Response> {
+async function fetchWhole(name: string, mark = ''): Promise<Response> {
   const answer = await fromServer(name, { cache: 'no-cache' })
   const content = await answer.blob()
   const isRight = name.endsWith('.html')
@@ -70,31 +70,31 @@ async function whole(name: string, mark = ''): Promise<Response> {
 
 /** The version that the server has now. The settings belong to no version; they are fetched along, so that no page waits for them. */
 export async function latest(): Promise<Version> {
-  const [version, settings] = await Promise.all([whole('version.json'), whole('settings.js')])
+  const [version, settings] = await Promise.all([fetchWhole('version.json'), fetchWhole('settings.js')])
   const { mark, files } = (await version.json()) as Version
   // A full device goes on with those that it has.
-  await (await store()).put('settings.js', settings).catch(() => {})
+  await (await openCache()).put('settings.js', settings).catch(() => {})
   return { mark, files }
 }
 
 /** Takes a version into use. What an earlier try has fetched of it is there already. */
-export async function bring(version: Version): Promise<void> {
-  const [files, kept] = [await store(), await versions()]
+export async function installVersion(version: Version): Promise<void> {
+  const [files, kept] = [await openCache(), await versions()]
   if (kept[0]?.mark === version.mark) return tidy(kept)
-  const left = Object.entries(version.files)
+  const filesLeft = Object.entries(version.files)
   const fetchSome = async () => {
-    for (let next; (next = left.pop());) {
+    for (let next; (next = filesLeft.pop());) {
       const [name, content] = next
-      if (!(await files.match(content))) await files.put(content, await whole(name, version.mark))
+      if (!(await files.match(content))) await files.put(content, await fetchWhole(name, version.mark))
     }
   }
   try {
     // A few at a time, because the page that is open also reads and saves.
     await Promise.all([fetchSome(), fetchSome(), fetchSome()])
   } finally {
-    left.length = 0
+    filesLeft.length = 0
   }
-  await note([{ ...version, before: await windows() }, ...kept.filter(({ mark }) => mark !== version.mark)])
+  await storeVersions([{ ...version, before: await windows() }, ...kept.filter(({ mark }) => mark !== version.mark)])
 }
 
 /** Drops what only older versions had, once no window that may show one of them is open any more. */
@@ -103,8 +103,8 @@ async function tidy([inUse, ...older]: Kept[]): Promise<void> {
   if (!older.length && !others.length) return
   const open = await windows()
   if (inUse!.before.some(id => open.includes(id))) return
-  await note([inUse!])
-  const files = await store()
+  await storeVersions([inUse!])
+  const files = await openCache()
   const needed = new Set(['versions', 'settings.js', ...Object.values(inUse!.files)])
   for (const file of await files.keys()) if (!needed.has(new URL(file.url).pathname.slice(1))) await files.delete(file)
   await Promise.all(others.map(name => caches.delete(name)))
@@ -121,6 +121,6 @@ async function namingFilesOf({ mark }: Version, page: Response): Promise<Respons
 export async function copyOf(address: string): Promise<Response | undefined> {
   const name = new URL(address, location.href).pathname.slice(1) || 'index.html'
   const version = (await versions()).find(({ files }) => files[name])
-  const copy = await (await store()).match(version?.files[name] ?? name)
+  const copy = await (await openCache()).match(version?.files[name] ?? name)
   return copy && version && name.endsWith('.html') ? namingFilesOf(version, copy) : copy
 }

@@ -1,7 +1,7 @@
 // Status bars, such as the load bar, show above everything, also above dialogs that open later.
 const bars: HTMLElement[] = []
 
-export function layAbove(bar: HTMLElement): void {
+export function showAboveAll(bar: HTMLElement): void {
   bar.popover = 'manual'
   document.body.append(bar)
   bar.showPopover()

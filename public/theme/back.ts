@@ -1,5 +1,5 @@
 // Back closes what is drawn over a page, one thing at a time, before it changes the page itself.
-import { dropLayer, dropOld, endsGivingBack, giveBack, isLayer, pushOurs } from './history.ts'
+import { dropLayerEntry, dropOldEntries, endsOwnStep, isLayer, pushEntry, undoBack } from './history.ts'
 import { backOnScreen } from './screens.ts'
 
 /** `close` answers false when the overlay stays open for now. */
@@ -20,10 +20,10 @@ export function rnBackLayer(isOpen: Layer['isOpen'], close: Layer['close'], hasE
 }
 
 /** For an overlay that has just opened. */
-export const rnBackLayerOpened = (): void => pushOurs({ rnLayer: 1 })
+export const rnBackLayerOpened = (): void => pushEntry({ rnLayer: 1 })
 
 /** For an overlay that has closed by itself: the next Back is the page's again. */
-export const rnBackLayerLeft = dropLayer
+export const rnBackLayerLeft = dropLayerEntry
 
 /** For an overlay's own close button. */
 export function rnBackLayerDone(): void {
@@ -34,8 +34,8 @@ export function rnBackLayerDone(): void {
 function closeFirstLayer(): boolean {
   const layer = layers.find(({ isOpen }) => isOpen())
   if (!layer) return false
-  if (!layer.hasEntry) void giveBack()
-  if (layer.close() === false) void giveBack()
+  if (!layer.hasEntry) void undoBack()
+  if (layer.close() === false) void undoBack()
   return true
 }
 
@@ -43,9 +43,9 @@ export function setUpBack(): void {
   addEventListener(
     'popstate',
     event => {
-      if (endsGivingBack() || closeFirstLayer() || backOnScreen()) event.stopImmediatePropagation()
+      if (endsOwnStep() || closeFirstLayer() || backOnScreen()) event.stopImmediatePropagation()
     },
     true,
   )
-  dropOld()
+  dropOldEntries()
 }

@@ -19,7 +19,7 @@ export function setUpSearchBoxes(): void {
   })
 }
 
-const typed =
+const typingBoxes =
   'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], [type=number], :not([type]))'
 
 export function setUpFocusGuard(): void {
@@ -34,17 +34,17 @@ export function setUpFocusGuard(): void {
       true,
     )
   }
-  const askedFor = (box: Element) =>
+  const wasTouched = (box: Element) =>
     !!touched &&
     performance.now() - touched.at < 1000 &&
     (touched.target === box || !!touched.target.closest('label')?.contains(box))
   const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
   HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
-    const rises =
-      this.matches(typed) &&
+    const opensKeyboard =
+      this.matches(typingBoxes) &&
       !this.hasAttribute('data-rn-keypad') &&
       !this.hasAttribute('readonly') &&
       this !== document.activeElement
-    if (!rises || askedFor(this)) focus.call(this, options)
+    if (!opensKeyboard || wasTouched(this)) focus.call(this, options)
   }
 }

@@ -1,5 +1,5 @@
 // Cards fold down to their heading and open again at a tap.
-import { mendScreen, rnScreenOpen, rnScreenWanted, rnShutSet } from './screens.ts'
+import { repairScreen, rnScreenOpen, rnScreenWanted, rnShutSet } from './screens.ts'
 
 const controls = 'a, button, input, select, textarea, label'
 const wired = new WeakSet<HTMLElement>()
@@ -15,7 +15,7 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   card.classList.add('coll')
   heading.dataset.collapsible = ''
   heading.tabIndex = 0
-  mendScreen(card)
+  repairScreen(card)
   if (wired.has(card)) return
   wired.add(card)
   card.addEventListener('click', event => {

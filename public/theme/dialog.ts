@@ -16,27 +16,27 @@ interface Options {
   hasEntry?: boolean
 }
 
-interface Showing extends Options {
+interface OpenDialog extends Options {
   opener: HTMLElement | null
 }
 
 /** The last one lies on top. */
-const showing = new Map<HTMLDialogElement, Showing>()
-const topmost = () => [...showing.keys()].at(-1)
+const openDialogs = new Map<HTMLDialogElement, OpenDialog>()
+const topmost = () => [...openDialogs.keys()].at(-1)
 
 function leaveTopmost(): void {
   const dialog = topmost()!
-  const { leave, mayLeave } = showing.get(dialog)!
+  const { leave, mayLeave } = openDialogs.get(dialog)!
   const goes = mayLeave?.() ?? true
   const go = (yes: boolean) => {
-    if (yes && showing.has(dialog)) leave?.()
+    if (yes && openDialogs.has(dialog)) leave?.()
   }
   // Without a question the dialog closes within this event: Back has to know at once whether it did, to put the history right.
   if (typeof goes === 'boolean') go(goes)
   else void goes.then(go)
 }
 
-export const isCovered = (): boolean => showing.size > 0
+export const isCovered = (): boolean => openDialogs.size > 0
 
 /** Where to add an element that is seen or used along with this box: while a dialog is open, nothing outside of it can be. */
 export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? document.body
@@ -45,29 +45,29 @@ export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? d
 let lastFocused: HTMLElement | null = null
 
 /** Back is closing the dialog, and has spent its history entry. */
-let byBack = false
+let isClosedByBack = false
 let isWired = false
 
 function wire(): void {
   if (isWired) return
   isWired = true
-  const hasEntry = () => isCovered() && !!showing.get(topmost()!)!.hasEntry
+  const hasEntry = () => isCovered() && !!openDialogs.get(topmost()!)!.hasEntry
   rnBackLayer(() => isCovered() && !hasEntry(), leaveTopmost, false)
   rnBackLayer(hasEntry, () => {
     const dialog = topmost()!
-    byBack = true
+    isClosedByBack = true
     leaveTopmost()
-    byBack = false
-    return !showing.has(dialog)
+    isClosedByBack = false
+    return !openDialogs.has(dialog)
   })
 }
 
 export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, ...ways }: Options): void {
   wire()
-  if (showing.has(dialog)) return first?.focus()
+  if (openDialogs.has(dialog)) return first?.focus()
   const holder = document.activeElement
   const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
-  showing.set(dialog, { ...ways, hasEntry, opener })
+  openDialogs.set(dialog, { ...ways, hasEntry, opener })
   // Otherwise the browser, too, gives the focus back when the dialog closes, and on a tablet the keyboard opens.
   opener?.blur()
   const box = dialog.firstElementChild as HTMLElement
@@ -83,13 +83,13 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
 
 /** Resolves once the dialog's entry in the history is gone: a change of page before that would be undone. */
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
-  const was = showing.get(dialog)
+  const was = openDialogs.get(dialog)
   if (!was) return
-  showing.delete(dialog)
+  openDialogs.delete(dialog)
   dialog.classList.remove('on')
   dialog.close()
   was.opener?.focus({ preventScroll: true })
-  if (was.hasEntry && !byBack) await rnBackLayerLeft()
+  if (was.hasEntry && !isClosedByBack) await rnBackLayerLeft()
 }
 
 export function setUpDialogs(): void {
@@ -108,11 +108,11 @@ export function setUpDialogs(): void {
     'keydown',
     event => {
       const on = event.target as Element
-      const answers =
+      const isAnswerKey =
         event.key === 'Escape' ||
         (event.key === 'Enter' && !on.matches('textarea')) ||
         (event.key === ' ' && on.matches('button'))
-      if (!event.repeat || !answers || !(isCovered() || on.matches('button'))) return
+      if (!event.repeat || !isAnswerKey || !(isCovered() || on.matches('button'))) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },
@@ -122,6 +122,6 @@ export function setUpDialogs(): void {
     if (event.key !== 'Escape' || !isCovered()) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (!showing.get(topmost()!)!.isFirm) leaveTopmost()
+    if (!openDialogs.get(topmost()!)!.isFirm) leaveTopmost()
   })
 }

@@ -3,11 +3,11 @@ import { hideDialog, showDialog } from './dialog.ts'
 import { draw, element, html, type Markup } from './html.ts'
 import { paragraphs, readQuestion, type QuestionOptions } from './question.ts'
 
-const answers = new Map<HTMLDialogElement, (answer: string) => void>()
+const resolvers = new Map<HTMLDialogElement, (answer: string) => void>()
 
 function close(dialog: HTMLDialogElement, answer: string): void {
-  const settle = answers.get(dialog)
-  answers.delete(dialog)
+  const settle = resolvers.get(dialog)
+  resolvers.delete(dialog)
   void hideDialog(dialog)
   settle?.(answer)
 }
@@ -23,7 +23,7 @@ function make(id: string): HTMLDialogElement {
   return dialog
 }
 
-interface Asked {
+interface DialogContent {
   title: string
   body: Markup
   buttons: Markup
@@ -34,7 +34,7 @@ interface Asked {
 }
 
 /** Answers the value of the button that was pressed; '' after Escape or Back, or when the same dialog is needed for something else. */
-export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Asked): Promise<string> {
+export function rnAsk(id: string, { title, body, buttons, first, ...ways }: DialogContent): Promise<string> {
   const dialog = (document.getElementById(id) as HTMLDialogElement | null) ?? make(id)
   close(dialog, '')
   draw(
@@ -45,7 +45,7 @@ export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Aske
     <div class="row end">${buttons}</div>`,
   )
   return new Promise(answer => {
-    answers.set(dialog, answer)
+    resolvers.set(dialog, answer)
     showDialog(dialog, {
       ...ways,
       leave: () => close(dialog, ''),
@@ -55,12 +55,12 @@ export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Aske
   })
 }
 
-const written = (texts: string[]) => html`${texts.map(text => html`<p>${text}</p>`)}`
+const asParagraphs = (texts: string[]) => html`${texts.map(text => html`<p>${text}</p>`)}`
 
 export async function rnSay(title: string, body?: string): Promise<void> {
   await rnAsk('rnSay', {
     title,
-    body: written(paragraphs(body)),
+    body: asParagraphs(paragraphs(body)),
     buttons: html`<button type="button" id="rnSayOk" class="btn go" value="ok">OK</button>`,
     first: 'ok',
   })
@@ -68,14 +68,14 @@ export async function rnSay(title: string, body?: string): Promise<void> {
 
 /** The first paragraph of `message` is the heading. It should begin with the act, such as "Delete", which then labels the button. */
 export async function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
-  const { title, body, ok, cancel, danger, costs } = readQuestion(message, options)
+  const { title, body, ok, cancel, danger, isCostly } = readQuestion(message, options)
   const answer = await rnAsk('rnConfirm', {
     title,
-    body: written(body),
+    body: asParagraphs(body),
     buttons: html`
     <button type="button" id="rnConfNo" class="btn" value="no">${cancel}</button>
     <button type="button" id="rnConfYes" class="btn ${danger ? 'danger' : 'go'}" value="yes">${ok}</button>`,
-    first: costs ? 'no' : 'yes',
+    first: isCostly ? 'no' : 'yes',
   })
   return answer === 'yes'
 }

@@ -8,43 +8,43 @@ export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
 /** The width of the narrowest paper: on a wider sheet no heading takes more lines. */
 const width = '7.4in'
 
-const forMedia = (rules: Iterable<CSSRule>): MediaList[] =>
+const mediaOf = (rules: Iterable<CSSRule>): MediaList[] =>
   [...rules].flatMap(rule => [
     ...(rule instanceof CSSMediaRule && /^(print|screen)/.test(rule.media.mediaText) ? [rule.media] : []),
-    ...forMedia((rule as CSSGroupingRule).cssRules ?? []),
+    ...mediaOf((rule as CSSGroupingRule).cssRules ?? []),
   ])
 
 /** Runs `act` while the page is laid out as on paper. */
 function asOnPaper(act: () => void): void {
   const { scrollX, scrollY } = window
   const { style } = document.body
-  const media = [...document.styleSheets].flatMap(sheet => forMedia(sheet.cssRules))
-  const words = media.map(({ mediaText }) => mediaText)
+  const media = [...document.styleSheets].flatMap(sheet => mediaOf(sheet.cssRules))
+  const mediaTexts = media.map(({ mediaText }) => mediaText)
   try {
     for (const one of media) one.mediaText = one.mediaText.startsWith('print') ? 'all' : 'not all'
     style.width = width
     act()
   } finally {
     style.width = ''
-    for (const [i, one] of media.entries()) one.mediaText = words[i]!
+    for (const [i, one] of media.entries()) one.mediaText = mediaTexts[i]!
     scrollTo({ left: scrollX, top: scrollY, behavior: 'instant' })
   }
 }
 
 const heightOf = (part: Element) => part.getBoundingClientRect().height
 
-const unseen = () => assign(document.createElement('tr'), { hidden: true })
+const hiddenRow = () => assign(document.createElement('tr'), { hidden: true })
 
 /** The table for paper, or null where it isn't printed or has nothing to repeat. */
 function rowByRow(table: HTMLTableElement): HTMLElement | null {
   const { tHead, offsetWidth: width } = table
   const rows = [...table.rows].filter(row => row.parentElement !== tHead && heightOf(row))
   if (!tHead || !heightOf(tHead) || rows.length < 2) return null
-  const headed = table.cloneNode() as HTMLTableElement
-  headed.append(columnsOf(table, width), tHead.cloneNode(true))
+  const emptyTable = table.cloneNode() as HTMLTableElement
+  emptyTable.append(columnsOf(table, width), tHead.cloneNode(true))
   // A table that is wider than the sheet keeps its width, and the browser shrinks the whole page to fit.
-  if (width > table.parentElement!.clientWidth) headed.style.minWidth = `${width}px`
-  for (const [i, row] of [...tHead.rows].entries()) headed.rows[i]!.style.height = `${heightOf(row)}px`
+  if (width > table.parentElement!.clientWidth) emptyTable.style.minWidth = `${width}px`
+  for (const [i, row] of [...tHead.rows].entries()) emptyTable.rows[i]!.style.height = `${heightOf(row)}px`
   const all = document.createElement('div')
   all.className = 'rnHeads'
   all.style.setProperty('--head', `${heightOf(tHead)}px`)
@@ -53,10 +53,10 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
     part.style.zIndex = String(rows.length - i)
     const body = row.parentElement!.cloneNode() as HTMLElement
     // The stylesheet marks every second row and the last one: hidden rows around this one keep it in its place in that count.
-    if (i % 2) body.append(unseen())
+    if (i % 2) body.append(hiddenRow())
     body.append(row.cloneNode(true))
-    if (row !== rows.at(-1)) body.append(unseen())
-    const own = headed.cloneNode(true) as HTMLTableElement
+    if (row !== rows.at(-1)) body.append(hiddenRow())
+    const own = emptyTable.cloneNode(true) as HTMLTableElement
     own.append(body)
     part.append(own)
     all.append(part)

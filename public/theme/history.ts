@@ -1,20 +1,20 @@
 // The entries that this script itself adds to the browser's history, so that Back closes a card or a dialog before it leaves the page.
 
 /** Whether an entry is one of these: that of a card that fills the screen has `rnScreen`, that of an overlay `rnLayer`. */
-export const isOurs = (state: unknown): boolean =>
+export const isOwnEntry = (state: unknown): boolean =>
   typeof state === 'object' && state !== null && ('rnScreen' in state || 'rnLayer' in state)
 
-/** Ends the step through the history that is under way. `trips` resolves when all steps are done. */
-let underWay: (() => void) | null = null
-let trips = Promise.resolve()
+/** Ends the step through the history that is under way. `stepsDone` resolves when all steps are done. */
+let endStep: (() => void) | null = null
+let stepsDone = Promise.resolve()
 /** A Back has used up the entry of a card that may stay open after all. */
-let isOwed = false
+let isEntryOwed = false
 
-export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
+export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
   // The card's own entry comes back first: this overlay lies on top of it, and the Back that closes the overlay must not skip the card.
-  if (isOwed) return void settleOwed(false).then(() => pushOurs(mark))
+  if (isEntryOwed) return void settleOwedEntry(false).then(() => pushEntry(mark))
   // An entry that is added during a step through the history could end up anywhere.
-  if (underWay) return void (trips = trips.then(() => pushOurs(mark)))
+  if (endStep) return void (stepsDone = stepsDone.then(() => pushEntry(mark)))
   try {
     history.pushState({ ...(history.state as object | null), ...mark }, '')
   } catch {
@@ -26,49 +26,49 @@ export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
  * Undoes a Back that has closed nothing, by going forward to the entry that it left. A new entry would not do: browsers skip entries that a page adds
  * without a touch in between, so the next Back would leave the page and lose its work.
  */
-export function giveBack(): Promise<void> {
-  return (trips = trips.then(() =>
+export function undoBack(): Promise<void> {
+  return (stepsDone = stepsDone.then(() =>
     window.navigation?.canGoForward === false
       ? undefined
       : new Promise<void>(resolve => {
-          underWay = resolve
+          endStep = resolve
           history.forward()
         }),
   ))
 }
 
-export const owe = (): void => void (isOwed = true)
+export const oweEntry = (): void => void (isEntryOwed = true)
 
 /** Brings back the entry that a Back has used up, unless the card closes, or a question over the card has had it back already. */
-export function settleOwed(closes: boolean): Promise<void> {
-  const isDue = isOwed && !closes
-  isOwed = false
-  return isDue ? giveBack() : trips
+export function settleOwedEntry(closes: boolean): Promise<void> {
+  const isDue = isEntryOwed && !closes
+  isEntryOwed = false
+  return isDue ? undoBack() : stepsDone
 }
 
 export const isLayer = (state: unknown): boolean => typeof state === 'object' && state !== null && 'rnLayer' in state
 
 const stepBack = () =>
   new Promise<void>(resolve => {
-    underWay = resolve
+    endStep = resolve
     history.back()
   })
 
 /** Removes the entry of an overlay that has closed by itself, without the page noticing. */
-export const dropLayer = (): Promise<void> =>
-  (trips = trips.then(() => (isLayer(history.state) ? stepBack() : undefined)))
+export const dropLayerEntry = (): Promise<void> =>
+  (stepsDone = stepsDone.then(() => (isLayer(history.state) ? stepBack() : undefined)))
 
 /** Removes such entries from before a reload: what they would close is no longer open. */
-export function dropOld(): void {
-  trips = trips.then(async () => {
-    while (isOurs(history.state) && window.navigation?.canGoBack !== false) await stepBack()
+export function dropOldEntries(): void {
+  stepsDone = stepsDone.then(async () => {
+    while (isOwnEntry(history.state) && window.navigation?.canGoBack !== false) await stepBack()
   })
 }
 
 /** Whether a `popstate` event only ends a step that this file has made. Nothing else should react to that one. */
-export function endsGivingBack(): boolean {
-  underWay?.()
-  const ended = underWay !== null
-  underWay = null
+export function endsOwnStep(): boolean {
+  endStep?.()
+  const ended = endStep !== null
+  endStep = null
   return ended
 }

@@ -9,8 +9,8 @@ const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 export const esc = (value: unknown): string =>
   ((value ?? '') as string | number).toString().replace(/[&<>"']/g, sign => entities[sign]!)
 
-const piece = (value: unknown): string => {
-  if (Array.isArray(value)) return value.map(piece).join('')
+const markupOf = (value: unknown): string => {
+  if (Array.isArray(value)) return value.map(markupOf).join('')
   if (value === false) return ''
   return isMarkup(value) ? value.markup : esc(value)
 }
@@ -21,7 +21,7 @@ const isMarkup = (value: unknown): value is Markup => typeof value === 'object' 
 
 /** Markup from a template; values are text unless they are markup themselves, lists are joined, `false` and null are nothing. */
 export function html(parts: TemplateStringsArray, ...values: unknown[]): Markup {
-  const result = { markup: parts.reduce((text, part, i) => text + piece(values[i - 1]) + part) }
+  const result = { markup: parts.reduce((text, part, i) => text + markupOf(values[i - 1]) + part) }
   made.add(result)
   return result
 }
@@ -33,7 +33,7 @@ export function draw(host: Element, markup: Markup): void {
 }
 
 /** For `redraw`: the markup that an element was last given, and how the browser writes it. */
-const given = new WeakMap<Element, { markup: string; written: string }>()
+const lastDrawn = new WeakMap<Element, { markup: string; written: string }>()
 
 /** As `draw`, for content that has often not changed: then nothing is touched, because the browser would lay out the page again all the same. */
 export function redraw(host: Element, content: Markup | string): void {
@@ -41,12 +41,12 @@ export function redraw(host: Element, content: Markup | string): void {
     if (host.textContent !== content) host.textContent = content
     return
   }
-  const last = given.get(host)
+  const last = lastDrawn.get(host)
   if (last?.markup === content.markup && last.written === host.innerHTML) return
   const made = document.createElement('template')
   draw(made, content)
   const written = made.innerHTML
-  given.set(host, { markup: content.markup, written })
+  lastDrawn.set(host, { markup: content.markup, written })
   if (written !== host.innerHTML) host.replaceChildren(made.content)
 }
 

@@ -1,6 +1,6 @@
 import { start } from './start.ts'
 
-export { layAbove } from './above.ts'
+export { showAboveAll } from './above.ts'
 export { afterPaint } from './after-paint.ts'
 export { assign } from './assign.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
@@ -13,7 +13,7 @@ export { isApple } from './heads.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
 export { idFor } from './ids.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'
-export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading, rnRested } from './load-bar.ts'
+export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading, whenIdle } from './load-bar.ts'
 export {
   RN_DEFAULT_PRESET,
   RN_PRESETS,
@@ -39,8 +39,8 @@ export {
 export { markSorted } from './sort.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
-export { replaced } from './twice.ts'
-export { capital, counted, everyWeeks, firstOf, listed } from './words.ts'
+export { noteButtonSwap } from './twice.ts'
+export { capital, counted, everyWeeks, firstFew, withAnd } from './words.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') start()

@@ -1,5 +1,5 @@
 // The thin bar under the header that shows while something is being read. It appears only if that takes a while, and goes on from page to page.
-import { layAbove } from './above.ts'
+import { showAboveAll } from './above.ts'
 import { addStyle, element, html } from './html.ts'
 import css from './load-bar.css?inline'
 import { parsed, tab } from './storage.ts'
@@ -15,19 +15,19 @@ let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 let shown = false
 let timers: number[] = []
 let frame = 0
-let settling: number | undefined
-let flown: (() => void) | null = null
-let pressed: { control: Element; at: number } | null = null
+let settleTimer: number | undefined
+let endFly: (() => void) | null = null
+let lastPress: { control: Element; at: number } | null = null
 
-const later = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
+const schedule = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
 
 /** Drops every step still to come. What waits for `rnBarFly` goes on at once. */
 function cancelSteps(): void {
   cancelAnimationFrame(frame)
   timers.forEach(clearTimeout)
   timers = []
-  flown?.()
-  flown = null
+  endFly?.()
+  endFly = null
 }
 
 const theBar = () => document.getElementById('rnLoadBar')
@@ -38,7 +38,7 @@ const progress = (bar: HTMLElement) => 100 * Number.parseFloat(getComputedStyle(
 function makeBar(): HTMLElement {
   addStyle('rnLoadCss', css)
   const bar = element(html`<div id="rnLoadBar"><div class="fill"></div><div class="tip"></div></div>`)
-  layAbove(bar)
+  showAboveAll(bar)
   return bar
 }
 
@@ -59,9 +59,9 @@ function setFill(bar: HTMLElement, percent: number): void {
 const moveFill = (bar: HTMLElement, percent: number, ms: number, ease: string) =>
   putFill(bar, percent, `scale ${ms}ms ${ease}, translate ${ms}ms ${ease}`)
 
-const holdFill = (bar: HTMLElement) => setFill(bar, progress(bar))
+const freezeFill = (bar: HTMLElement) => setFill(bar, progress(bar))
 
-function rest(bar: HTMLElement): void {
+function resetBar(bar: HTMLElement): void {
   RN_BAR = 'idle'
   shown = false
   setFill(bar, 0)
@@ -70,25 +70,25 @@ function rest(bar: HTMLElement): void {
 /** Call it with true before each read that a screen needs, and with false after it, whatever comes of the read. */
 export function rnLoading(on: boolean): void {
   RN_LOADS = Math.max(0, RN_LOADS + (on ? 1 : -1))
-  clearTimeout(settling)
-  settling = RN_LOADS
+  clearTimeout(settleTimer)
+  settleTimer = RN_LOADS
     ? undefined
     : window.setTimeout(() => {
-        settling = undefined
+        settleTimer = undefined
         if (!window.rnArrived) rnBarFinish()
-        for (const go of resting.splice(0)) go()
+        for (const go of idleWaiters.splice(0)) go()
       }, 80)
   if (RN_LOADS) rnBarStart()
-  if (on && pressed?.control.isConnected && performance.now() - pressed.at < 1500)
-    pressed.control.classList.add('rnBusy')
+  if (on && lastPress?.control.isConnected && performance.now() - lastPress.at < 1500)
+    lastPress.control.classList.add('rnBusy')
   if (!RN_LOADS) for (const busy of document.querySelectorAll('.rnBusy')) busy.classList.remove('rnBusy')
   window.rnArrived?.(RN_LOADS)
 }
 
-const resting: (() => void)[] = []
+const idleWaiters: (() => void)[] = []
 /** Resolves when the page waits for no read any more. For what is read in the background. */
-export const rnRested = (): Promise<void> =>
-  RN_LOADS || settling ? new Promise(go => void resting.push(go)) : Promise.resolve()
+export const whenIdle = (): Promise<void> =>
+  RN_LOADS || settleTimer ? new Promise(go => void idleWaiters.push(go)) : Promise.resolve()
 
 export function rnBarStart(from = 0, now = false): void {
   if (RN_BAR === 'running') return
@@ -107,7 +107,7 @@ export function rnBarStart(from = 0, now = false): void {
   }
   const show = () => {
     // The reads may be over already: then the bar ends without having shown.
-    if (settling) return later(80, show)
+    if (settleTimer) return schedule(80, show)
     place?.()
     bar.classList.add('on')
     shown = true
@@ -115,10 +115,10 @@ export function rnBarStart(from = 0, now = false): void {
   if (now || shown) show()
   else {
     // Measuring the header makes the browser lay out the page, so that waits until the effect of the press shows.
-    frame = requestAnimationFrame(() => later(0, () => place?.()))
-    later(120, show)
+    frame = requestAnimationFrame(() => schedule(0, () => place?.()))
+    schedule(120, show)
   }
-  later(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
+  schedule(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
 }
 
 /** Runs the bar out; answers how long that takes. */
@@ -127,14 +127,14 @@ export function rnBarFinish(): number {
   if (!bar || RN_BAR !== 'running') return 0
   cancelSteps()
   if (!shown) {
-    rest(bar)
+    resetBar(bar)
     return 0
   }
   RN_BAR = 'finishing'
-  holdFill(bar)
+  freezeFill(bar)
   moveFill(bar, 100, RN_BAR_FINISH_MS, 'cubic-bezier(.3,.7,.4,1)')
-  later(RN_BAR_FINISH_MS + 120, () => bar.classList.remove('on'))
-  later(RN_BAR_FINISH_MS + 380, () => rest(bar))
+  schedule(RN_BAR_FINISH_MS + 120, () => bar.classList.remove('on'))
+  schedule(RN_BAR_FINISH_MS + 380, () => resetBar(bar))
   return RN_BAR_FINISH_MS
 }
 
@@ -147,14 +147,14 @@ export function rnBarFly(): Promise<void> {
   }
   cancelSteps()
   RN_BAR = 'finishing'
-  holdFill(bar)
+  freezeFill(bar)
   moveFill(bar, 100, RN_BAR_FLY_MS, RN_BAR_FLY_EASE)
   return new Promise(resolve => {
-    flown = resolve
-    later(RN_BAR_FLY_MS, () => {
+    endFly = resolve
+    schedule(RN_BAR_FLY_MS, () => {
       bar.style.transition = 'none'
       bar.classList.remove('on')
-      rest(bar)
+      resetBar(bar)
       requestAnimationFrame(() => {
         bar.style.transition = ''
       })
@@ -181,12 +181,12 @@ function isOnBusy({ detail, target, clientX, clientY }: MouseEvent): boolean {
   })
 }
 
-function leaving({ destination, navigationType, downloadRequest, hashChange }: NavigateEvent): void {
+function onNavigate({ destination, navigationType, downloadRequest, hashChange }: NavigateEvent): void {
   if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
   if (new URL(destination.url).origin !== location.origin) return
   rnBarStart(0, true)
   // If the person stays on the page after all, the bar ends.
-  later(4000, () => {
+  schedule(4000, () => {
     if (!RN_LOADS) rnBarFinish()
   })
 }
@@ -201,12 +201,12 @@ export function setUpLoadBar(): void {
       }
       const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
       // Keypad keys, and the arrows in `.case`, type a number: they never turn busy, because the next press follows at once.
-      if (control && !control.closest('.rn-keypad, .case')) pressed = { control, at: performance.now() }
+      if (control && !control.closest('.rn-keypad, .case')) lastPress = { control, at: performance.now() }
     },
     true,
   )
   // Older browsers do not report navigations; there the next page's bar starts with its own loads.
-  window.navigation?.addEventListener('navigate', leaving)
+  window.navigation?.addEventListener('navigate', onNavigate)
   addEventListener('pagehide', () => {
     const bar = theBar()
     if (bar && RN_BAR === 'running')

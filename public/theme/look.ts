@@ -78,7 +78,7 @@ export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Va
   },
 }
 
-const picks = { accent: '--accent', gold: '--gold', bg: '--bg', panel: '--panel', ink: '--ink' } as const
+const themeVariables = { accent: '--accent', gold: '--gold', bg: '--bg', panel: '--panel', ink: '--ink' } as const
 
 const isLight = (hex: string) => rnRelLum(rnHexToRgb(hex)) > 0.5
 
@@ -87,8 +87,8 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   const { preset, ...colours } = theme ?? {}
   const chosen = preset && Object.hasOwn(RN_PRESETS, preset) ? preset : RN_DEFAULT_PRESET
   const vars: Record<string, string> = { ...RN_PRESETS[chosen]!.vars }
-  for (const [pick, variable] of Object.entries(picks)) {
-    const colour = colours[pick as keyof typeof picks]
+  for (const [pick, variable] of Object.entries(themeVariables)) {
+    const colour = colours[pick as keyof typeof themeVariables]
     if (colour) vars[variable] = colour
   }
   if (colours.panel) {
@@ -96,22 +96,22 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
     vars['--panel2'] = rnShade(colours.panel, light ? -0.06 : 0.08)
     vars['--line'] = rnShade(colours.panel, light ? -0.16 : 0.2)
   }
-  const inForce = (variable: Variable) => vars[variable] ?? base[variable]
-  const accentInk = rnInkOn(inForce('--accent'))
-  const light = isLight(inForce('--panel'))
+  const colourOf = (variable: Variable) => vars[variable] ?? base[variable]
+  const accentInk = rnInkOn(colourOf('--accent'))
+  const light = isLight(colourOf('--panel'))
   // Words in these colors appear on cards, on buttons and on the page itself.
-  const surfaces = [inForce('--panel'), inForce('--panel2'), inForce('--bg')]
+  const surfaces = [colourOf('--panel'), colourOf('--panel2'), colourOf('--bg')]
   return {
     ...vars,
     '--accent-ink': accentInk,
     '--pinput': light ? '#eef2f7' : '#0c141d',
     '--pinput-focus': light ? '#ffffff' : '#0a1520',
-    '--go': rnReadable(inForce('--accent'), [accentInk]),
-    '--link': rnReadable(inForce('--accent'), surfaces),
-    '--mark': rnReadable(inForce('--gold'), surfaces),
+    '--go': rnReadable(colourOf('--accent'), [accentInk]),
+    '--link': rnReadable(colourOf('--accent'), surfaces),
+    '--mark': rnReadable(colourOf('--gold'), surfaces),
     '--bad': rnReadable(light ? '#b3342c' : '#ff8a80', surfaces),
     '--good': rnReadable(light ? '#1f7a4d' : '#5fd39a', surfaces),
-    '--edge': rnReadable(inForce('--line'), [inForce('--panel'), light ? '#eef2f7' : '#0c141d'], 3),
+    '--edge': rnReadable(colourOf('--line'), [colourOf('--panel'), light ? '#eef2f7' : '#0c141d'], 3),
     'color-scheme': light ? 'light' : 'dark',
   }
 }
@@ -131,39 +131,39 @@ export function rnReadTheme(): Theme {
 }
 
 /** Stores the look for the script in `parts/head.html`, which runs before this one and can't compute it. */
-function keepLook(theme: Theme | null | undefined): void {
+function storeLook(theme: Theme | null | undefined): void {
   const rules = Object.entries(rnLookOf(theme)).map(([variable, value]) => `${variable}: ${value}`)
   device.write('rn.look', rules.join('; '))
 }
 
 /** Puts on the look of this device. */
-export function wearLook(): void {
+export function applyLook(): void {
   const theme = rnReadTheme()
   rnApplyTheme(theme)
-  keepLook(theme)
+  storeLook(theme)
 }
 
 /** Throws if the device can't store the look. The page then keeps the old one. */
 export function rnSaveTheme(theme: Theme | null | undefined): void {
   localStorage.setItem('rn.theme', JSON.stringify(theme ?? {}))
-  wearLook()
+  applyLook()
 }
 
-const codeMark = 'RNT1.'
+const codePrefix = 'RNT1.'
 
 /** The look as a short text to pass to somebody else. */
 export function rnThemeCode(theme: Theme = rnReadTheme()): string {
   const filled = Object.fromEntries(Object.entries(theme).filter(([, value]) => value))
-  return codeMark + btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(filled))))
+  return codePrefix + btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(filled))))
 }
 
 /** The look in such a text; null when there is none. What is not recognized is left out. */
 export function rnThemeFromCode(code: string | null | undefined): Theme | null {
   const text = (code ?? '').trim()
-  if (!text.startsWith(codeMark)) return null
+  if (!text.startsWith(codePrefix)) return null
   let sent: unknown
   try {
-    const bytes = Uint8Array.from(atob(text.slice(codeMark.length)), sign => sign.charCodeAt(0))
+    const bytes = Uint8Array.from(atob(text.slice(codePrefix.length)), sign => sign.charCodeAt(0))
     sent = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   } catch {
     return null
@@ -172,7 +172,7 @@ export function rnThemeFromCode(code: string | null | undefined): Theme | null {
   const fields = sent as Record<string, unknown>
   const theme: Theme = {}
   if (typeof fields.preset === 'string' && Object.hasOwn(RN_PRESETS, fields.preset)) theme.preset = fields.preset
-  for (const pick of Object.keys(picks) as (keyof typeof picks)[]) {
+  for (const pick of Object.keys(themeVariables) as (keyof typeof themeVariables)[]) {
     const colour = fields[pick]
     if (typeof colour === 'string' && /^#[0-9a-f]{6}$/i.test(colour)) theme[pick] = colour
   }

@@ -2,7 +2,7 @@
 import { addStyle } from './html.ts'
 import { pickUpBar, RN_LOADS, rnBarFinish, rnBarFly } from './load-bar.ts'
 import { device } from './storage.ts'
-import { lightTabs } from './tabs.ts'
+import { highlightTab } from './tabs.ts'
 import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './watchers.ts'
 
 export const RN_MOTION_MS = 230
@@ -20,10 +20,10 @@ export function motionPieces(stored: string | null): Pieces | null {
 }
 
 /** The system asks for as little motion as possible. */
-export const rnStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
+export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 /** Turns motion off after two page starts in a row that never finished: it may be what broke them, and the page with its switch, too. */
-function tripped(): boolean {
+function hasFailedTwice(): boolean {
   const strikes = Number(device.read('rn.motion.boot')) || 0
   if (strikes >= 2) {
     device.write('rn.motion', 'tripped')
@@ -57,7 +57,7 @@ const style = ({ pages, dialogs }: Pieces) => `
 }`
 
 /** Skips the browser's transition between pages. The stylesheet always asks for it, because the browser looks there before any script has run. */
-function crossNoPages(): void {
+function skipPageTransitions(): void {
   for (const moment of ['pageswap', 'pagereveal'] as const) {
     addEventListener(moment, ({ viewTransition }) => {
       viewTransition?.ready.catch(() => {})
@@ -68,18 +68,18 @@ function crossNoPages(): void {
 
 export function setUpMotion(): void {
   const wanted = motionPieces(device.read('rn.motion'))
-  if (!wanted?.pages) crossNoPages()
-  if (!wanted || tripped()) return
-  const hold = wanted.pages && !rnStill()
-  let crossing: ViewTransition | null = null
+  if (!wanted?.pages) skipPageTransitions()
+  if (!wanted || hasFailedTwice()) return
+  const holdsPage = wanted.pages && !prefersNoMotion()
+  let transition: ViewTransition | null = null
   addEventListener(
     'pagereveal',
     event => {
       if (!wanted.pages) return
-      crossing = event.viewTransition
+      transition = event.viewTransition
       // The transition is cut short on purpose when the content comes in: that is no error.
-      crossing?.ready.catch(() => {})
-      pickUpBar(!!crossing)
+      transition?.ready.catch(() => {})
+      pickUpBar(!!transition)
       // Where nothing holds the page back, nothing would end a load bar that the previous page has handed over.
       if (!window.rnArrived)
         afterLoad(500, () => {
@@ -89,7 +89,7 @@ export function setUpMotion(): void {
     { once: true },
   )
   addStyle('rnMotion', style(wanted))
-  if (hold) holdPage(() => crossing)
+  if (holdsPage) holdPage(() => transition)
   if (wanted.views) {
     watchAddress()
     afterLoad(700, () => {
@@ -99,7 +99,7 @@ export function setUpMotion(): void {
   }
 }
 
-function holdPage(crossing: () => ViewTransition | null): void {
+function holdPage(transition: () => ViewTransition | null): void {
   const root = document.documentElement
   let settling: number | undefined
   let revealed = false
@@ -111,7 +111,7 @@ function holdPage(crossing: () => ViewTransition | null): void {
     void rnBarFly()
     root.classList.remove('rnArriving')
     dispatchEvent(new Event('rn-arrived'))
-    crossing()?.skipTransition()
+    transition()?.skipTransition()
     const content = document.querySelector('.wrap')
     if (content && !document.querySelector('.view.rnViewIn')) slideIn(content)
   }
@@ -127,23 +127,23 @@ function holdPage(crossing: () => ViewTransition | null): void {
   addEventListener('pageshow', event => {
     if (!event.persisted) return
     reveal()
-    if (ownTab?.parentElement) lightTabs(ownTab.parentElement, tab => tab === ownTab)
+    if (ownTab?.parentElement) highlightTab(ownTab.parentElement, tab => tab === ownTab)
     ownTab = null
   })
   // A blank page is worse than one without motion.
   setTimeout(reveal, 6000)
   // Added to the window, so that it runs last: a page may ask first whether somebody really leaves it.
-  addEventListener('click', lightTapped)
+  addEventListener('click', highlightTappedTab)
 }
 
 /** The tab of this page, for when Back shows it again as it was left. */
 let ownTab: Element | null = null
 
 /** Highlights the tab that was tapped: the browser keeps a picture of this page on the screen until the next one shows. */
-function lightTapped(event: MouseEvent): void {
+function highlightTappedTab(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLAnchorElement>('nav a[href]')
   if (!link || event.defaultPrevented || link.target || event.ctrlKey || event.metaKey || event.shiftKey) return
   const bar = link.parentElement!
   if (!ownTab?.isConnected) ownTab = bar.querySelector('a.on')
-  lightTabs(bar, tab => tab === link)
+  highlightTab(bar, tab => tab === link)
 }

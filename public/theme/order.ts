@@ -3,7 +3,7 @@
 export type Value = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 
 const empty: Value = { kind: 'empty' }
-const scale: Record<string, number> = { k: 1e3, m: 1e6 }
+const suffixes: Record<string, number> = { k: 1e3, m: 1e6 }
 
 export function cellValue(written: string): Value {
   const text = written.trim()
@@ -18,11 +18,11 @@ export function cellValue(written: string): Value {
     .replace(/^\+/, '')
     .replace(/^\((.*)\)$/, '-$1')
   const number = /^(-?(?:\d+\.?\d*|\.\d+))([a-z]{0,2})$/i.exec(bare)
-  if (number) return { kind: 'number', number: Number(number[1]) * (scale[number[2]!.toLowerCase()] ?? 1) }
+  if (number) return { kind: 'number', number: Number(number[1]) * (suffixes[number[2]!.toLowerCase()] ?? 1) }
   return { kind: 'text', text: text.toLowerCase() }
 }
 
-const letters = new Intl.Collator(undefined, { numeric: true })
+const collator = new Intl.Collator(undefined, { numeric: true })
 
 export const isNumeric = (column: Value[]): boolean => {
   const count = (kind: Value['kind']) => column.filter(value => value.kind === kind).length
@@ -34,7 +34,7 @@ export function sorted<T>(rows: T[], valueOf: (row: T) => Value, numeric: boolea
   const rank = { empty: 2, number: numeric ? 0 : 1, text: numeric ? 1 : 0 }
   const compare = (a: Value, b: Value) => {
     if (a.kind === 'number' && b.kind === 'number') return (a.number - b.number) * direction
-    if (a.kind === 'text' && b.kind === 'text') return letters.compare(a.text, b.text) * direction
+    if (a.kind === 'text' && b.kind === 'text') return collator.compare(a.text, b.text) * direction
     return rank[a.kind] - rank[b.kind]
   }
   return rows

@@ -7,7 +7,7 @@ export interface QuestionOptions {
   /** OK removes something. */
   danger?: boolean
   /** OK saves something, or costs somebody work: the focus begins on the other button. */
-  costs?: boolean
+  isCostly?: boolean
 }
 
 interface Question {
@@ -16,10 +16,10 @@ interface Question {
   ok: string
   cancel: string
   danger: boolean
-  costs: boolean
+  isCostly: boolean
 }
 
-const removing = new Map(
+const removingActs = new Map(
   Object.entries({
     delete: 'Delete',
     remove: 'Remove',
@@ -30,8 +30,8 @@ const removing = new Map(
   }),
 )
 
-const acts = new Map([
-  ...removing,
+const actLabels = new Map([
+  ...removingActs,
   ...Object.entries({
     post: 'Post',
     send: 'Send',
@@ -54,7 +54,7 @@ export const paragraphs = (text: string | null | undefined): string[] => (text ?
 
 export function readQuestion(
   message: string | null | undefined,
-  { ok, cancel, danger, costs }: QuestionOptions = {},
+  { ok, cancel, danger, isCostly }: QuestionOptions = {},
 ): Question {
   // Only empty lines are cut off at the start: a list keeps the spaces that indent its first line.
   const [first = 'Are you sure?', ...body] = paragraphs(message)
@@ -62,13 +62,13 @@ export function readQuestion(
     .filter(Boolean)
   const title = first.trim()
   const act = /^[a-z]*/i.exec(title)![0].toLowerCase()
-  const isRed = danger ?? removing.has(act)
+  const isRed = danger ?? removingActs.has(act)
   return {
     title,
     body,
-    ok: ok ?? acts.get(act) ?? (title.endsWith('?') ? 'Yes' : 'Continue'),
+    ok: ok ?? actLabels.get(act) ?? (title.endsWith('?') ? 'Yes' : 'Continue'),
     cancel: cancel ?? 'Cancel',
     danger: isRed,
-    costs: costs ?? (isRed || acts.has(act)),
+    isCostly: isCostly ?? (isRed || actLabels.has(act)),
   }
 }

@@ -1,29 +1,29 @@
 // On phones and touch screens an opened card fills the screen. It is still the same element in the same place, styled by the class `rnScreen`.
 import { element, html } from './html.ts'
-import { giveBack, owe, pushOurs, settleOwed } from './history.ts'
-import { RN_MOTION_MS, rnStill } from './motion.ts'
+import { oweEntry, pushEntry, settleOwedEntry, undoBack } from './history.ts'
+import { prefersNoMotion, RN_MOTION_MS } from './motion.ts'
 import { device } from './storage.ts'
 
 const RN_SCREEN_MS = RN_MOTION_MS
 
-/** The cards opened on this page, each as "!" and its id; gone with the page. */
-let opened = new Set<string>()
-export const rnShutSet = (): Set<string> => opened
+let openedCards = new Set<string>()
+/** The cards opened on this page, not the shut ones: each as "!" and its id. They are forgotten with the page. */
+export const rnShutSet = (): Set<string> => openedCards
 
 /** The card whose guard (`rnScreenGuard`) is being asked whether it may close. */
-let asked: HTMLElement | null = null
+let cardAsked: HTMLElement | null = null
 /** The card may close, and the page is on its way back through the browser's history. */
-let leaving = false
+let isGoingBack = false
 let watcher: IntersectionObserver | undefined
 /** The card that last filled the screen, and how far it was scrolled: a redraw may replace its element. */
-const last = { id: '', top: 0 }
+const lastScreen = { id: '', top: 0 }
 
 const everyScreen = () => document.querySelectorAll<HTMLElement>('.card.rnScreen')
 /** The card that fills the screen. One that slides out counts as closed: the next Back is for the page. */
 const openScreen = () => document.querySelector<HTMLElement>('.card.rnScreen:not(.rnScreenOut)')
 
-/** Keeps the page behind from scrolling while a card fills the screen, and lets it scroll again after that. */
-const unlockPage = () => void document.body.classList.toggle('rnScreenOn', everyScreen().length > 0)
+/** While a card fills the screen, the page behind doesn't scroll. */
+const updateScrollLock = () => void document.body.classList.toggle('rnScreenOn', everyScreen().length > 0)
 
 export function rnScreenWanted(): boolean {
   if (!window.RN_CARD_SCREENS) return false
@@ -33,20 +33,20 @@ export function rnScreenWanted(): boolean {
 }
 
 export function rnScreenOpen(card: HTMLElement, keepHistory = false): void {
-  for (const other of everyScreen()) if (other !== card) release(other)
+  for (const other of everyScreen()) if (other !== card) returnToPage(other)
   card.classList.add('rnScreen')
-  if (!keepHistory && !rnStill()) {
+  if (!keepHistory && !prefersNoMotion()) {
     card.classList.add('rnScreenIn')
     setTimeout(() => card.classList.remove('rnScreenIn'), RN_SCREEN_MS + 40)
   }
-  unlockPage()
-  card.scrollTop = keepHistory ? last.top : 0
-  last.id = card.id
+  updateScrollLock()
+  card.scrollTop = keepHistory ? lastScreen.top : 0
+  lastScreen.id = card.id
   addDone(card)
   watcher?.disconnect()
-  watcher = new IntersectionObserver(() => letGoIfGone(card))
+  watcher = new IntersectionObserver(() => closeIfHidden(card))
   watcher.observe(card)
-  if (!keepHistory) pushOurs({ rnScreen: card.id || '1' })
+  if (!keepHistory) pushEntry({ rnScreen: card.id || '1' })
 }
 
 function addDone(card: HTMLElement): void {
@@ -60,35 +60,35 @@ function addDone(card: HTMLElement): void {
 }
 
 /** After a redraw: a new head gets its Done button again, and a card that has replaced the one on the full screen takes its place there. */
-export function mendScreen(card: HTMLElement): void {
+export function repairScreen(card: HTMLElement): void {
   if (card.classList.contains('rnScreen')) {
     if (!card.querySelector('.rnScreenBack')) addDone(card)
     return
   }
   if (everyScreen().length || !document.body.classList.contains('rnScreenOn')) return
-  if (card.id === last.id && opened.has(`!${card.id}`) && rnScreenWanted()) rnScreenOpen(card, true)
-  else setTimeout(unlockPage)
+  if (card.id === lastScreen.id && openedCards.has(`!${card.id}`) && rnScreenWanted()) rnScreenOpen(card, true)
+  else setTimeout(updateScrollLock)
 }
 
 async function mayClose(card: HTMLElement): Promise<boolean> {
-  asked = card
+  cardAsked = card
   try {
     return window.rnScreenGuard ? (await window.rnScreenGuard(card)) === true : true
   } catch {
     return true
   } finally {
-    asked = null
+    cardAsked = null
   }
 }
 
 async function closeByDone(card: HTMLElement): Promise<void> {
   // A second tap must not go back twice.
-  if (!asked && !leaving && (await mayClose(card))) leave(card)
+  if (!cardAsked && !isGoingBack && (await mayClose(card))) leave(card)
 }
 
 function leave(card: HTMLElement): void {
   if ((history.state as { rnScreen?: unknown } | null)?.rnScreen) {
-    leaving = true
+    isGoingBack = true
     history.back()
   } else {
     slideOut(card)
@@ -97,16 +97,16 @@ function leave(card: HTMLElement): void {
 
 /** Back has used up the card's entry in the history. It comes back while a question waits: else the next Back could leave the page with its work. */
 async function closeByBack(card: HTMLElement): Promise<void> {
-  owe()
+  oweEntry()
   const answer = mayClose(card)
-  const atOnce = await Promise.race([
+  const quickAnswer = await Promise.race([
     answer,
     new Promise<null>(resolve => {
       setTimeout(resolve, 100, null)
     }),
   ])
-  await settleOwed(!!atOnce)
-  if (atOnce) return slideOut(card)
+  await settleOwedEntry(!!quickAnswer)
+  if (quickAnswer) return slideOut(card)
   if (await answer) leave(card)
 }
 
@@ -116,60 +116,60 @@ const slideOut = (card: HTMLElement) => rnScreenShut(card.isConnected ? card : (
 /** Lets Back close the card that fills the screen. Answers whether there was one. */
 export function backOnScreen(): boolean {
   const card = openScreen()
-  if (leaving) {
-    leaving = false
+  if (isGoingBack) {
+    isGoingBack = false
     if (card) rnScreenShut(card)
     return true
   }
   if (!card) return false
-  void (asked ? giveBack() : closeByBack(card))
+  void (cardAsked ? undoBack() : closeByBack(card))
   return true
 }
 
 export function rnScreenShut(card: HTMLElement): void {
   if (card.classList.contains('rnScreenOut')) return
-  if (!card.classList.contains('rnScreen') || rnStill()) return rnScreenShutNow(card)
+  if (!card.classList.contains('rnScreen') || prefersNoMotion()) return rnScreenShutNow(card)
   // Forgotten at once: if the page redraws the card during the animation, it must not open again.
-  opened.delete(`!${card.id}`)
+  openedCards.delete(`!${card.id}`)
   card.classList.remove('rnScreenIn')
   card.classList.add('rnScreenOut')
   setTimeout(() => rnScreenShutNow(card), RN_SCREEN_MS - 30)
 }
 
 export function rnScreenShutNow(card: HTMLElement): void {
-  undress(card)
+  removeScreenClasses(card)
   card.classList.add('shut')
-  opened.delete(`!${card.id}`)
-  unlockPage()
+  openedCards.delete(`!${card.id}`)
+  updateScrollLock()
 }
 
-function undress(card: HTMLElement): void {
+function removeScreenClasses(card: HTMLElement): void {
   card.classList.remove('rnScreen', 'rnScreenIn', 'rnScreenOut')
   card.querySelector('.rnScreenBack')?.remove()
   if (!openScreen()) watcher?.disconnect()
 }
 
-function release(card: HTMLElement): void {
-  undress(card)
-  unlockPage()
+function returnToPage(card: HTMLElement): void {
+  removeScreenClasses(card)
+  updateScrollLock()
 }
 
 /** Turns every card that fills the screen back into an open card on the page. One that is about to close is left out: it still slides away. */
 export function rnScreenShutAll(): void {
-  for (const card of everyScreen()) if (card !== asked) release(card)
+  for (const card of everyScreen()) if (card !== cardAsked) returnToPage(card)
 }
 
 export function rnCollapseReset(): void {
-  opened = new Set()
+  openedCards = new Set()
   rnScreenShutAll()
 }
 
 /** Closes a card that fills the screen but no longer shows: a button in it may have opened another view of the page. */
-function letGoIfGone(card: HTMLElement): void {
+function closeIfHidden(card: HTMLElement): void {
   if (!card.classList.contains('rnScreen') || card.getClientRects().length) return
   // A card that was redrawn lives on in its new element.
   if (card.isConnected) rnScreenShutNow(card)
-  else unlockPage()
+  else updateScrollLock()
 }
 
 export function setUpScreens(): void {
@@ -177,14 +177,14 @@ export function setUpScreens(): void {
     'click',
     () => {
       const card = openScreen()
-      if (card) for (const ms of [0, 350, 1500, 4000]) setTimeout(() => letGoIfGone(card), ms)
+      if (card) for (const ms of [0, 350, 1500, 4000]) setTimeout(() => closeIfHidden(card), ms)
     },
     true,
   )
   document.addEventListener(
     'scroll',
     ({ target }) => {
-      if (target instanceof Element && target.matches('.card.rnScreen')) last.top = target.scrollTop
+      if (target instanceof Element && target.matches('.card.rnScreen')) lastScreen.top = target.scrollTop
     },
     true,
   )

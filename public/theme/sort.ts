@@ -5,7 +5,7 @@ import { cellValue, isNumeric, sorted, type Value } from './order.ts'
 
 const unsorted = '.sheet, .rnPdf, .paper, [data-nosort]'
 
-function isList(table: HTMLTableElement): boolean {
+function isSortable(table: HTMLTableElement): boolean {
   const [body, ...more] = table.tBodies
   return (
     !!body &&
@@ -17,19 +17,19 @@ function isList(table: HTMLTableElement): boolean {
 }
 
 /** Whether a click on this heading cell sorts. */
-const sorts = (cell: HTMLTableCellElement): boolean =>
+const sortsOnClick = (cell: HTMLTableCellElement): boolean =>
   !!cell.textContent.trim() &&
   cell.dataset.sort === undefined &&
   !cell.onclick &&
   !cell.querySelector('input, select, button, a') &&
-  isList(cell.closest('table')!)
+  isSortable(cell.closest('table')!)
 
 const headings = 'thead > tr:last-child > *'
 
 /** The heading cell that this event met, when a click on it sorts. */
 function headingAt(event: Event): HTMLTableCellElement | null {
   const cell = (event.target as Element).closest<HTMLTableCellElement>(headings)
-  return cell && sorts(cell) ? cell : null
+  return cell && sortsOnClick(cell) ? cell : null
 }
 
 /** Where a cell starts, counted in columns. */
@@ -66,16 +66,16 @@ export function markSorted(heading: HTMLTableCellElement, direction: number): vo
 }
 
 /** Lets the keyboard reach the headings that sort, and no others. */
-function offerHeadings(): void {
+function makeHeadingsFocusable(): void {
   // Looked up by way of the table heads: for the headings directly, the browser would look at every cell of a long list.
   const heads = [...document.querySelectorAll('thead')]
   heads.forEach(keepInSight)
   for (const cell of heads.flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {
-    const isOffered = cell.hasAttribute('tabindex')
-    if (cell.dataset.sort !== undefined || sorts(cell) === isOffered) continue
+    const isFocusable = cell.hasAttribute('tabindex')
+    if (cell.dataset.sort !== undefined || sortsOnClick(cell) === isFocusable) continue
     // Somebody may have sorted by it already.
-    cell.ariaSort = isOffered ? null : (cell.ariaSort ?? 'none')
-    if (isOffered) cell.removeAttribute('tabindex')
+    cell.ariaSort = isFocusable ? null : (cell.ariaSort ?? 'none')
+    if (isFocusable) cell.removeAttribute('tabindex')
     else cell.tabIndex = 0
   }
 }
@@ -98,10 +98,10 @@ export function setUpSorting(): void {
     heading.style.cursor = 'pointer'
     heading.title ||= 'Sort by this column'
   })
-  let waiting: number | undefined
+  let timer: number | undefined
   const soon = () => {
-    clearTimeout(waiting)
-    waiting = window.setTimeout(offerHeadings, 120)
+    clearTimeout(timer)
+    timer = window.setTimeout(makeHeadingsFocusable, 120)
   }
   new MutationObserver(soon).observe(document.body, { subtree: true, childList: true })
   soon()

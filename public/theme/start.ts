@@ -9,7 +9,7 @@ import { addStyle } from './html.ts'
 import { setUpIds } from './ids.ts'
 import { setUpSight } from './in-sight.ts'
 import { setUpLoadBar } from './load-bar.ts'
-import { wearLook } from './look.ts'
+import { applyLook } from './look.ts'
 import { setUpMotion } from './motion.ts'
 import { setUpPrint } from './print.ts'
 import { setUpScreens } from './screens.ts'
@@ -24,7 +24,7 @@ export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
 
 export function start(): void {
   setUpIds()
-  wearLook()
+  applyLook()
   rnWhoStyle()
   setUpLoadBar()
   try {

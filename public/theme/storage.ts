@@ -1,9 +1,9 @@
 // Device and tab storage that never throws: full, forbidden or broken, it behaves as if it were empty.
 
 /** Keys whose last value could not be stored. What is there is an older value, if any. */
-const lost = new Set<string>()
+const unstoredKeys = new Set<string>()
 
-const store = (area: () => Storage) => ({
+const safeStorage = (area: () => Storage) => ({
   read(key: string): string | null {
     try {
       return area().getItem(key)
@@ -13,17 +13,17 @@ const store = (area: () => Storage) => ({
   },
   /** Answers whether the value was stored. */
   write(key: string, value: string): boolean {
-    lost.add(key)
+    unstoredKeys.add(key)
     try {
       area().setItem(key, value)
-      if (area().getItem(key) === value) lost.delete(key)
+      if (area().getItem(key) === value) unstoredKeys.delete(key)
     } catch {
-      // The key stays in `lost`.
+      // The key stays in `unstoredKeys`.
     }
-    return !lost.has(key)
+    return !unstoredKeys.has(key)
   },
   /** Whether the last value that was written under this key is stored. */
-  holds: (key: string): boolean => !lost.has(key),
+  isStored: (key: string): boolean => !unstoredKeys.has(key),
   remove(key: string): void {
     try {
       area().removeItem(key)
@@ -41,9 +41,9 @@ const store = (area: () => Storage) => ({
 })
 
 /** Survives restarts. */
-export const device = store(() => localStorage)
+export const device = safeStorage(() => localStorage)
 /** Lasts for the tab. */
-export const tab = store(() => sessionStorage)
+export const tab = safeStorage(() => sessionStorage)
 
 export function parsed<T>(text: string | null): T | null {
   try {

@@ -1,13 +1,13 @@
 // The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
 import { parsed, tab } from './storage.ts'
 
-interface Carried {
+interface CarriedHeader {
   nav: string
   who: string
   t: number
 }
 
-export function lightTabs(bar: Element, isOn: (link: HTMLAnchorElement) => boolean): void {
+export function highlightTab(bar: Element, isOn: (link: HTMLAnchorElement) => boolean): void {
   for (const link of bar.querySelectorAll('a')) {
     const on = isOn(link)
     link.classList.toggle('on', on)
@@ -22,46 +22,46 @@ const theWho = () => document.getElementById('who')
 /** Markup from another page's header, where it was escaped when it was drawn. */
 const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 'text/html').body.childNodes]
 
-function fill(): void {
-  const carried = parsed<Carried>(tab.read('rn.hdr'))
+function fillHeader(): void {
+  const carried = parsed<CarriedHeader>(tab.read('rn.hdr'))
   if (!carried || !(Date.now() - carried.t <= 60_000)) return
   const bar = theBar()
   if (bar && !bar.querySelector('a')) {
     bar.replaceChildren(...nodesOf(carried.nav))
     const page = location.pathname.split('/').at(-1) || 'app.html'
-    lightTabs(bar, link => link.dataset.of === page)
+    highlightTab(bar, link => link.dataset.of === page)
   }
   const who = theWho()
   if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))
 }
 
 /** On a narrow screen the tabs are a row that scrolls: the current one is moved into view. */
-function showLit(bar: HTMLElement): void {
+function scrollToLit(bar: HTMLElement): void {
   const lit = bar.querySelector<HTMLElement>('.on')
   if (lit) bar.scrollLeft = lit.offsetLeft - bar.offsetLeft - (bar.clientWidth - lit.offsetWidth) / 2
 }
 
 /** Sets `--head` for what stays in place below the header: the header's height, or 0 where it scrolls away itself. */
-function measure(header: HTMLElement): void {
+function measureHeader(header: HTMLElement): void {
   const stays = getComputedStyle(header).position === 'sticky'
   document.documentElement.style.setProperty('--head', `${stays ? header.offsetHeight : 0}px`)
 }
 
 export function setUpHeader(): void {
-  fill()
+  fillHeader()
   const bar = theBar()
   if (bar) {
-    showLit(bar)
-    new MutationObserver(() => showLit(bar)).observe(bar, { childList: true })
+    scrollToLit(bar)
+    new MutationObserver(() => scrollToLit(bar)).observe(bar, { childList: true })
   }
   const header = document.querySelector<HTMLElement>('body > header')
-  if (header) new ResizeObserver(() => measure(header)).observe(header)
+  if (header) new ResizeObserver(() => measureHeader(header)).observe(header)
   addEventListener('pagehide', () => {
     const bar = theBar()
     if (bar?.querySelector('a'))
       tab.write(
         'rn.hdr',
-        JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies Carried),
+        JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies CarriedHeader),
       )
   })
 }

@@ -3,48 +3,47 @@ import { layerOf } from './dialog.ts'
 import { element, html } from './html.ts'
 import { device } from './storage.ts'
 
-const busyAlready =
+const pressable =
   'a, button, input, select, textarea, summary, label, tr.click, .tile, [data-go], [data-org], [data-rn-case]'
-const factBox = ':is(input, select, textarea):is(.pending, .shopedit, .odd, [data-fact])[title]'
+const boxWithNote = ':is(input, select, textarea):is(.pending, .shopedit, .odd, [data-fact])[title]'
 
-let tip: { box: HTMLElement; of: HTMLElement; isFact: boolean; timer: number } | null = null
+let tip: { box: HTMLElement; target: HTMLElement; isFact: boolean; timer: number } | null = null
 
-function putAway(): void {
+function hideTip(): void {
   if (!tip) return
   clearTimeout(tip.timer)
   tip.box.remove()
   tip = null
 }
 
-function show(of: HTMLElement, isFact: boolean): void {
-  putAway()
-  const box = element(html`<div class="rnTip noprint" role="tooltip">${of.title.trim()}</div>`)
-  layerOf(of).append(box)
-  tip = { box, of, isFact, timer: window.setTimeout(putAway, isFact ? 12_000 : 7000) }
+function show(target: HTMLElement, isFact: boolean): void {
+  hideTip()
+  const box = element(html`<div class="rnTip noprint" role="tooltip">${target.title.trim()}</div>`)
+  layerOf(target).append(box)
+  tip = { box, target, isFact, timer: window.setTimeout(hideTip, isFact ? 12_000 : 7000) }
   place()
 }
 
 /** Puts the tip below its element. The tip of a box in use (`isFact`) goes above it, clear of the keypad, where there is room. */
 function place(): void {
   if (!tip) return
-  const { box, of, isFact } = tip
-  const { left, top, bottom } = of.getBoundingClientRect()
+  const { box, target, isFact } = tip
+  const { left, top, bottom } = target.getBoundingClientRect()
   const { width, height } = box.getBoundingClientRect()
   box.style.left = `${Math.max(8, Math.min(left, innerWidth - width - 8))}px`
   box.style.top = `${isFact && top > height + 14 ? top - height - 8 : bottom + 8}px`
 }
 
-function tapped(event: MouseEvent): void {
+function onTap(event: MouseEvent): void {
   const target = event.target as Element
   // The tap that gave a box the focus also ends in a click on it, which must not close the tip.
-  if (tip?.isFact && tip.of === target) return
-  const last = tip?.of
+  if (tip?.isFact && tip.target === target) return
+  const last = tip?.target
   const inside = tip?.box.contains(target)
-  putAway()
+  hideTip()
   if (inside) return
   const of = target.closest<HTMLElement>('[title]')
-  if (!of?.title.trim() || of === last || target.closest(busyAlready) || getComputedStyle(of).cursor === 'pointer')
-    return
+  if (!of?.title.trim() || of === last || target.closest(pressable) || getComputedStyle(of).cursor === 'pointer') return
   show(of, false)
 }
 
@@ -53,13 +52,13 @@ export function setUpTips(): void {
   const touched = matchMedia('(hover: none), (pointer: coarse)').matches
   if (setting === 'off' || (setting !== 'on' && !touched)) return
   document.documentElement.classList.add('rnTips')
-  document.addEventListener('click', tapped, true)
+  document.addEventListener('click', onTap, true)
   document.addEventListener('focusin', event => {
     const box = event.target as HTMLElement
-    if (box.matches(factBox) && box.title.trim()) show(box, true)
+    if (box.matches(boxWithNote) && box.title.trim()) show(box, true)
   })
   document.addEventListener('focusout', event => {
-    if (tip?.isFact && event.target === tip.of) putAway()
+    if (tip?.isFact && event.target === tip.target) hideTip()
   })
-  addEventListener('scroll', () => (tip?.isFact ? place() : putAway()), true)
+  addEventListener('scroll', () => (tip?.isFact ? place() : hideTip()), true)
 }

@@ -5,10 +5,10 @@ const near = 24
 
 let swaps = 0
 /** Call it when another button takes the place of the one that was pressed, and neither a view nor a dialog changes with it. */
-export const replaced = (): void => void (swaps += 1)
+export const noteButtonSwap = (): void => void (swaps += 1)
 
 /** What is on the screen: the view, the card and the dialogs, with their headings, since one question may follow another in the same dialog. */
-const showing = () =>
+const screenNow = () =>
   [
     ...document.querySelectorAll('.view.on, .card.rnScreen:not(.rnScreenOut), dialog[open]'),
     ...document.querySelectorAll('dialog[open] h2'),
@@ -24,23 +24,23 @@ function idOf({ target }: Event): string | undefined {
   return one?.dataset.id ?? one?.dataset.account
 }
 
-let first = { at: -Infinity, x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
+let firstPress = { at: -Infinity, x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
 
-function begin(event: MouseEvent): void {
+function noteFirstPress(event: MouseEvent): void {
   const row = rowOf(event)
   const beside = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
-  first = { at: event.timeStamp, x: event.clientX, y: event.clientY, on: showing(), id: idOf(event), beside }
+  firstPress = { at: event.timeStamp, x: event.clientX, y: event.clientY, on: screenNow(), id: idOf(event), beside }
 }
 
 /** Whether this is the second press of two. Not every tablet counts taps in `detail`: there the time between them tells. */
 const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerEvent): boolean =>
-  (detail > 1 || (pointerType === 'touch' && timeStamp - first.at < 350)) &&
-  Math.hypot(clientX - first.x, clientY - first.y) <= near
+  (detail > 1 || (pointerType === 'touch' && timeStamp - firstPress.at < 350)) &&
+  Math.hypot(clientX - firstPress.x, clientY - firstPress.y) <= near
 
 /** Whether the second press is on another row: one that has moved up because the first press removed its own. After a redraw only the ids tell. */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)
-  return (!!id && !!first.id && id !== first.id) || first.beside.includes(rowOf(event)!)
+  return (!!id && !!firstPress.id && id !== firstPress.id) || firstPress.beside.includes(rowOf(event)!)
 }
 
 export function setUpTwice(): void {
@@ -49,8 +49,8 @@ export function setUpTwice(): void {
     event => {
       // A click that was made by a key has no `detail`, and always counts.
       if (!event.detail) return
-      if (!isSecond(event)) return begin(event)
-      if (showing() === first.on && !isInOtherRow(event)) return
+      if (!isSecond(event)) return noteFirstPress(event)
+      if (screenNow() === firstPress.on && !isInOtherRow(event)) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

@@ -1,5 +1,5 @@
 // Finds what slides in within a page: a view that is shown, content under a new address, a full-window overlay.
-import { isOurs } from './history.ts'
+import { isOwnEntry } from './history.ts'
 
 /** How long an element keeps the class that moves it: the slide and a little more. */
 const CLASS_MS = 270
@@ -10,13 +10,13 @@ export function afterLoad(ms: number, step: () => void): void {
   else addEventListener('load', () => setTimeout(step, ms))
 }
 
-function play(box: Element, name: string): void {
+function animate(box: Element, name: string): void {
   if (box.classList.contains(name)) return
   box.classList.add(name)
   setTimeout(() => box.classList.remove(name), CLASS_MS)
 }
 
-export const slideIn = (content: Element) => play(content, 'rnViewIn')
+export const slideIn = (content: Element) => animate(content, 'rnViewIn')
 
 const wasOn = (classes: string | null) => /(^|\s)on(\s|$)/.test(classes ?? '')
 
@@ -37,12 +37,12 @@ export function watchAddress(): void {
     settled = true
   })
   // `popstate` tells only which entry was reached. `ours` says whether the one that shows until then was made by `history.ts`.
-  let ours = isOurs(history.state)
+  let ours = isOwnEntry(history.state)
   for (const way of ['pushState', 'replaceState'] as const) {
     const change = history[way].bind(history)
     history[way] = (state: unknown, unused, url) => {
       change(state, unused, url)
-      ours = isOurs(state)
+      ours = isOwnEntry(state)
       if (settled && way === 'pushState' && !ours) slideSoon()
     }
   }
@@ -51,7 +51,7 @@ export function watchAddress(): void {
     'popstate',
     event => {
       left = ours
-      ours = isOurs(event.state)
+      ours = isOwnEntry(event.state)
     },
     true,
   )
@@ -83,5 +83,5 @@ function rise(overlay: Element): void {
   if (overlay.matches('.modal, .ask, .rn-keypad, .card, #rnLoadBar') || !overlay.firstElementChild) return
   const { position, display } = getComputedStyle(overlay)
   if (position !== 'fixed' || display === 'none' || overlay.getBoundingClientRect().width < innerWidth * 0.9) return
-  play(overlay.firstElementChild, 'rnRiseIn')
+  animate(overlay.firstElementChild, 'rnRiseIn')
 }

@@ -1,14 +1,14 @@
 // A list that fits into its card gets the class `whole`, and no scroller of its own: in one, its headings would scroll away with the page.
-const fit: ResizeObserverCallback = changes => {
+const markIfWhole: ResizeObserverCallback = changes => {
   for (const { target } of changes) {
     const isBox = getComputedStyle(target).maxHeight !== 'none'
     target.classList.toggle('whole', !isBox && target.scrollWidth <= target.clientWidth)
   }
 }
-let sizes: ResizeObserver | undefined
+let sizeObserver: ResizeObserver | undefined
 
 /** Lets the headings of this table stay in sight for as long as it isn't pushed sideways. */
 export function keepInSight(head: Element): void {
   const scroller = head.parentElement!.parentElement
-  if (scroller?.matches('.card .scroll')) (sizes ??= new ResizeObserver(fit)).observe(scroller)
+  if (scroller?.matches('.card .scroll')) (sizeObserver ??= new ResizeObserver(markIfWhole)).observe(scroller)
 }

@@ -1,11 +1,11 @@
 // The page's column widens for a table that would otherwise scroll sideways while the window has room beside it.
 
-const apart = '.modal, .rnSheetHost, .rnScreen'
+const outsideColumn = '.modal, .rnSheetHost, .rnScreen'
 
 /** How many pixels of the widest table can't be seen. */
 function shortfall(column: Element): number {
   const hidden = [...column.querySelectorAll('table')].map(table => {
-    if (!table.getClientRects().length || table.closest(apart)) return 0
+    if (!table.getClientRects().length || table.closest(outsideColumn)) return 0
     for (let box = table.parentElement; box && box !== column; box = box.parentElement) {
       if (/auto|scroll/.test(getComputedStyle(box).overflowX) && box.scrollWidth > box.clientWidth)
         return box.scrollWidth - box.clientWidth
@@ -15,7 +15,7 @@ function shortfall(column: Element): number {
   return Math.max(0, ...hidden)
 }
 
-function fit(): void {
+function widenColumn(): void {
   const column = document.querySelector<HTMLElement>('.wrap')
   if (!column || matchMedia('print').matches) return
   column.style.maxWidth = ''
@@ -34,7 +34,7 @@ export function setUpWidth(): void {
   let waiting: number | undefined
   const soon = () => {
     clearTimeout(waiting)
-    waiting = window.setTimeout(fit, 120)
+    waiting = window.setTimeout(widenColumn, 120)
   }
   addEventListener('resize', soon)
   new MutationObserver(soon).observe(document.querySelector('.wrap') ?? document.body, {

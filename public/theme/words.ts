@@ -5,10 +5,10 @@ export const counted = (n: number, one: string, many = `${one}s`): string => `${
 export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
 
 /** One, another and a third */
-export const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
+export const withAnd = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
 /** The first few, and how many more. */
-export const firstOf = (things: string[], n: number): string =>
+export const firstFew = (things: string[], n: number): string =>
   things.slice(0, n).join(', ') + (things.length > n ? ` and ${things.length - n} more` : '')
 
 /** How often a store is called on. */

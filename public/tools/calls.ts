@@ -1,7 +1,7 @@
 // The newest calls, each to be deleted by itself.
 import { $, html, redraw } from '../theme/index.ts'
 import { askDelete } from './clear.ts'
-import { showMore, step } from './load.ts'
+import { callsPerPress, showMore } from './load.ts'
 import { page, whenChanged } from './state.ts'
 
 function drawCalls(): void {
@@ -10,7 +10,7 @@ function drawCalls(): void {
   $('callTable').hidden = !VISITS?.length
   $('noCalls').hidden = !!VISITS?.length
   $('moreCalls').hidden = !LEFT
-  $('moreCalls').textContent = `See ${Math.min(LEFT, step)} more`
+  $('moreCalls').textContent = `See ${Math.min(LEFT, callsPerPress)} more`
   $('noCalls').textContent = VISITS ? 'No visits recorded.' : 'The visits could not be read.'
   redraw(
     $('callRows'),

@@ -1,6 +1,6 @@
 // Deletes test data after a question. Documents go before their calls: a call with submitted or signed paper can't be deleted.
-import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
-import { askRemoval, client, removal } from '../page/index.ts'
+import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
+import { askRemoval, client, deleteRefusal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
@@ -24,10 +24,10 @@ async function purge(papers: Paper[]): Promise<string | null> {
 
 async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const rows = () => client.from(KINDS[kind].table as 'rn_payments')
-  for (const some of lots(ids)) {
+  for (const some of batches(ids)) {
     // oxlint-disable-next-line fieldhand/one-way -- deletes test data after a question
     const answer = await rows().delete().in(column, some).select('id')
-    const why = await removal(answer, Infinity, () => rows().select('id').in(column, some).limit(1))
+    const why = await deleteRefusal(answer, Infinity, () => rows().select('id').in(column, some).limit(1))
     if (why !== null) return why
   }
   return null
@@ -51,7 +51,13 @@ async function changedSince({ id, updated_at }: Call): Promise<string | null> {
 }
 
 /** Asks, deletes, logs the outcome and reads everything again. */
-function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<string | null>, done: string): void {
+function askAndDelete(
+  title: string,
+  body: Markup,
+  isTyped: boolean,
+  work: () => Promise<string | null>,
+  doneWords: string,
+): void {
   askRemoval({
     title,
     body,
@@ -59,7 +65,7 @@ function ask(title: string, body: Markup, isTyped: boolean, work: () => Promise<
     word: isTyped && 'DELETE',
     work: async () => {
       const why = await work()
-      log(why === null ? `✓ ${done}` : `✗ ${why}`)
+      log(why === null ? `✓ ${doneWords}` : `✗ ${why}`)
     },
     run: () => refresh(),
   })
@@ -78,7 +84,7 @@ async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
   return kind === 'documents' ? answer.data : answer.data.filter(({ visit_id }) => visit_id)
 }
 
-function alsoGone(kind: Kind, papers: Paper[]): Markup | false {
+function alsoDeletedWords(kind: Kind, papers: Paper[]): Markup | false {
   const signed = signedOf(papers)
   if (kind === 'documents')
     return html`<p>${counted(papers.length, 'document')}${signed > 0 && html`, <b>${signed} of them signed for</b>`}. Their stock movements go with
@@ -105,9 +111,9 @@ export async function askClear(kind: Kind): Promise<void> {
   const { label } = KINDS[kind]
   const where = place()
   const ids = scopeOf(page)
-  ask(
+  askAndDelete(
     `Delete ${label}?`,
-    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoGone(kind, papers)}`,
+    html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoDeletedWords(kind, papers)}`,
     !ACCT || kind === 'documents',
     async () => {
       if (kind === 'documents') return purge(papers)
@@ -124,7 +130,7 @@ export async function askDelete(id: string): Promise<void> {
   if (!papers) return
   const signed = signedOf(papers)
   const documents = counted(papers.length, 'document')
-  ask(
+  askAndDelete(
     `Delete the visit of ${call.visit_date}?`,
     html`<p><b>${page.ACCTS?.find(account => account.id === call.account_id)?.name ?? '—'}</b> — ${counted(call.lines, 'line')}${
       papers.length > 0 &&

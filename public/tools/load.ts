@@ -1,6 +1,6 @@
 // Counts the data of the chosen accounts. People decide by these numbers what to delete, so the device's copy is not good enough.
-import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
-import { acting, boxOf, client, newest, refocus } from '../page/index.ts'
+import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
+import { boxOf, client, newest, refocus, withViewLocked } from '../page/index.ts'
 import { totOf } from '../session/index.ts'
 import { $, assign, html, redraw } from '../theme/index.ts'
 import { log } from './log.ts'
@@ -16,11 +16,11 @@ export const readPapers = (ids: string[]) =>
   )
 
 /** How many calls show at first, and how many more with each press. */
-export const step = 100
-let most = step
+export const callsPerPress = 100
+let shownCalls = callsPerPress
 
 /** The newest calls: of one account all, of several the latest dozen of each and the open ones. `left`: how many more there are to show. */
-async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call[]; left: number } }> {
+async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: Call[]; left: number } }> {
   const known = await forIds(ids, some =>
     rnFetchAll(() =>
       client
@@ -30,7 +30,7 @@ async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call
     ),
   )
   const newest = known.data.toSorted((a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!))
-  const shown = newest.slice(0, most).map(({ id }) => id!)
+  const shown = newest.slice(0, shownCalls).map(({ id }) => id!)
   const found = await forIds(shown, some =>
     rnFetchAll(() =>
       client
@@ -46,7 +46,7 @@ async function readCalls(ids: string[]): Promise<Reading & { data: { calls: Call
 }
 
 /** The numbers of calls and documents, which the database keeps for each account. */
-async function readTallies(ids: string[]): Promise<Reading & { data: Record<'visits' | 'documents', number> }> {
+async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'visits' | 'documents', number> }> {
   const answer = await forIds(ids, some =>
     rnFetchAll(() => client.from('rn_account_tallies').select('id, kind, n').in('account_id', some)),
   )
@@ -57,9 +57,9 @@ async function readTallies(ids: string[]): Promise<Reading & { data: Record<'vis
 /** The kinds whose rows have to be counted. */
 const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
-async function count(table: string, ids: string[]): Promise<Reading & { data: number }> {
+async function count(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
   const answers = await Promise.all(
-    lots(ids).map(some =>
+    batches(ids).map(some =>
       client
         // These tables share the columns that are named here.
         .from(table as 'rn_payments')
@@ -73,7 +73,7 @@ async function count(table: string, ids: string[]): Promise<Reading & { data: nu
 
 async function read(territory: string, account: string): Promise<Found & { unread: Set<string> }> {
   const unread = new Set<string>()
-  const live = async <T>(reading: Promise<Reading & { data: T }>): Promise<T | null> => {
+  const ifLive = async <T>(reading: Promise<ReadResult & { data: T }>): Promise<T | null> => {
     const answer = await reading
     if (isLive(answer)) return answer.data
     // A refusal to count comes without words.
@@ -81,15 +81,15 @@ async function read(territory: string, account: string): Promise<Found & { unrea
     return null
   }
   const TERR = page.TERRS.find(({ id }) => id === territory) ?? null
-  const ACCTS = TERR ? await live(readAccounts(territory)) : []
+  const ACCTS = TERR ? await ifLive(readAccounts(territory)) : []
   const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
   const found = { TERR, ACCTS, ACCT, VISITS: null, LEFT: 0, COUNTS: {}, unread }
   if (!ACCTS) return found
   const ids = scopeOf(found)
   const [calls, tallies, ...counts] = await Promise.all([
-    live(readCalls(ids)),
-    live(readTallies(ids)),
-    ...others.map(kind => live(count(KINDS[kind].table, ids))),
+    ifLive(readCalls(ids)),
+    ifLive(readTallies(ids)),
+    ...others.map(kind => ifLive(count(KINDS[kind].table, ids))),
   ])
   const { visits, documents } = tallies ?? { visits: null, documents: null }
   return {
@@ -126,12 +126,12 @@ export const load = newest(read, async ({ unread, ...found }) => {
 
 /** Reads everything again. Meanwhile that part of the page is locked, because it may still show another account. */
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
-  await acting(part, () => load(boxOf('territory').value, account))
+  await withViewLocked(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))
 }
 
 export async function showMore(): Promise<void> {
-  most += step
+  shownCalls += callsPerPress
   await refresh()
 }
 

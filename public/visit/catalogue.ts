@@ -1,7 +1,7 @@
 // Looks up parts in the catalogue, however their numbers are spelled.
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, rnCanonOfDevice, rnCanonRow, rnKeyOf, rnLoadCanon, rnRenewCanon } from '../session/index.ts'
-import { rnRested } from '../theme/index.ts'
+import { whenIdle } from '../theme/index.ts'
 import { changed } from './state.ts'
 
 type Part = { part_no: string }
@@ -17,7 +17,7 @@ export const loadCanon = (): Promise<unknown> => (reading ??= read())
 
 async function read(): Promise<void> {
   // The device's copy is good enough: the catalogue hardly ever changes, and the rep is waiting for a sheet. It is renewed when nothing else loads.
-  if (await rnCanonOfDevice(client)) return void rnRested().then(renew)
+  if (await rnCanonOfDevice(client)) return void whenIdle().then(renew)
   const rows = await rnLoadCanon(client)
   if (rows.length) void changed('catalogue')
   else reading = null

@@ -1,21 +1,21 @@
 // Two people may save the same call without knowing of each other, or one person on two devices. Each is told which figures the other one had.
-import { rnClashes, toldAs, type Clash, type ClashingCall } from '../data/index.ts'
+import { clashNames, rnClashes, type Clash, type ClashingCall } from '../data/index.ts'
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
 
 /** count 4 (Gil had 6) */
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
-  const isSent = stands === sent
-  const other = (isSent ? met : sent) ?? 'none'
+  const sentCounts = stands === sent
+  const other = (sentCounts ? met : sent) ?? 'none'
   // Whether the figure that gives way is the reader's own. With `to`, the reader is the one whose save was there first; else the one who has just
   // saved.
-  const isOwn = isSent === !!to
+  const isOwn = sentCounts === !!to
   const whose = by === null ? (isOwn ? 'here' : 'elsewhere') : `${isOwn ? 'you' : by} had`
-  return `${toldAs.get(of)} ${stands ?? 'none'} (${whose} ${other})`
+  return `${clashNames.get(of)} ${stands ?? 'none'} (${whose} ${other})`
 }
 
 /** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … Begins with a space, because it follows other words. */
-export function metWords(clashes: Clash[] = []): string {
+export function clashWords(clashes: Clash[] = []): string {
   if (!clashes.length) return ''
   const { by } = clashes[0]!
   const parts = [...grouped(clashes, ({ part_no }) => part_no)]
@@ -24,10 +24,11 @@ export function metWords(clashes: Clash[] = []): string {
 }
 
 /** The clashes in a call's `unread` that this login has still to be told of. */
-export const toldOf = (unread: unknown): Clash[] => ((unread ?? []) as Clash[]).filter(({ to }) => to === page.ME?.id)
+export const clashesForMe = (unread: unknown): Clash[] =>
+  ((unread ?? []) as Clash[]).filter(({ to }) => to === page.ME?.id)
 
 /** All clashes that this login hasn't read yet: those noted on this device, and those that came with the list of calls. */
 export function unreadClashes(): ClashingCall[] {
-  const told = [...page.VISITS_BY.values()].flat().map(visit => ({ ...visit, clashes: toldOf(visit.unread) }))
+  const told = [...page.VISITS_BY.values()].flat().map(visit => ({ ...visit, clashes: clashesForMe(visit.unread) }))
   return [...rnClashes.all(), ...told.filter(({ clashes }) => clashes.length)]
 }

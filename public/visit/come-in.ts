@@ -1,7 +1,7 @@
 // Opens the page for the person who has signed in: with the list of the territory, or with the store that the address names.
-import { client, isForReps, isOthers, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
+import { client, isForReps, isOthersTerritory, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
-import { html, rnRested } from '../theme/index.ts'
+import { html, whenIdle } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { beginSheet } from './call/read.ts'
 import { loadCanon } from './catalogue.ts'
@@ -20,27 +20,27 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // These requests leave in the order in which their answers are needed, because a weak line carries only a few at a time.
   const territories = Promise.resolve(readTerritories())
   const a = rnParam('a')
-  const fresh = rnParam('new') === '1'
-  if (want && a && !fresh) void beginSheet(a)
+  const startsNew = rnParam('new') === '1'
+  if (want && a && !startsNew) void beginSheet(a)
   if (want) beginList(want, !!a)
   const week = rnLoadWeekEnd(client, distributor_id)
   // For a sheet, the device's copy of the rules is good enough: they hardly ever change, and the rep is waiting. They are renewed below.
   const rules = want ? loadRules(want, { fromDevice: !!a }) : null
   void loadCanon()
-  const isBarred = want ? isOthers(want, me) : false
+  const isBarred = want ? isOthersTerritory(want, me) : false
   const asked = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
   page.TERR = await settleTerritory(me, want, asked, territories)
   if (!page.TERR) return
   page.IS_OTHERS = await isBarred
   const { id } = page.TERR
   void rules?.then(loadStock)
-  void rnRested().then(() => (a ? renewRules(id) : loadVanRules(id)))
+  void whenIdle().then(() => (a ? renewRules(id) : loadVanRules(id)))
   await Promise.all([loadStores(!a), loadHeld(), rules, week])
   // Takes `new` off the address: at the next reload it would begin another call, and what was typed on this one would be thrown away.
-  if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
+  if (startsNew) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
   if (accountWith(a)) {
-    void rnRested().then(loadMarks).then(renderPick)
-    await openAccount(a!, { named: true, fresh })
+    void whenIdle().then(loadMarks).then(renderPick)
+    await openAccount(a!, { isInAddress: true, startsNew })
   } else {
     await loadMarks()
     renderPick()

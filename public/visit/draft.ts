@@ -2,10 +2,10 @@
 // merged into it as a late save would be, and dropped if it changes nothing.
 import {
   figuresOf,
-  laidOntoNewer,
-  possible,
-  withoutGone,
-  withShelf,
+  mergedIntoNewer,
+  possibleValues,
+  withHeldShelf,
+  withoutHeldShelf,
   type VisitJob,
   type VisitLabel,
 } from '../data/index.ts'
@@ -69,7 +69,7 @@ export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== nul
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
 /** Deletes the store's draft that was written at `at`, unless another one has replaced it. */
-function drop(account: string, at: string | undefined): void {
+function deleteIfSame(account: string, at: string | undefined): void {
   const draft = draftOf(account)
   if (draft && momentOf(draft) === at) device.remove(keyFor(account))
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
@@ -83,21 +83,21 @@ function write(): void {
   // Not `page.ACCOUNT`: the rep may be looking at the past calls of another store.
   const account = accountWith(visit?.account_id)
   if (!visit || !account) return
-  if (!sheetChanged()) return drop(account.id, DRAFT_OWN?.at)
+  if (!sheetChanged()) return deleteIfSame(account.id, DRAFT_OWN?.at)
   // If nothing was typed since the last draft, that one keeps its time. With a new time, yesterday's counts would pass for today's, and older
   // figures would replace those that another tab has saved since.
   const sheet = sheetSnapshot()
-  if (DRAFT_OWN?.sheet === sheet && device.holds(keyFor(account.id))) return
+  if (DRAFT_OWN?.sheet === sheet && device.isStored(keyFor(account.id))) return
   const job = buildJob(account, visit, page.LINES, visit.status)
   const draft = { ...job, waited: true, label: labelOf(account, job) }
   const text = JSON.stringify(draft)
   DRAFT_OWN = { at: momentOf(draft), sheet, text }
-  sayKept(device.write(keyFor(account.id), text))
+  sayIfFull(device.write(keyFor(account.id), text))
 }
 
 const FULL = 'This device is out of storage, so what you type is not being kept. Save before you close this page.'
 
-function sayKept(isKept: boolean): void {
+function sayIfFull(isKept: boolean): void {
   const line = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
   if (!isKept) tell(line, FULL)
   else if ($(line).textContent === FULL) tell(line, '')
@@ -130,7 +130,7 @@ export function draftKeep(): void {
  */
 export const isTyped = (): boolean => draftFlush() !== undefined
 
-export function armDraft(on: boolean): void {
+export function allowDraft(on: boolean): void {
   if (!on) {
     draftFlush()
     DRAFT_OWN = null
@@ -155,9 +155,9 @@ export function dropDraft(account: string, id: string): void {
   if (draft && isOf(draft, { id })) device.remove(keyFor(account))
 }
 
-/** After a save: deletes the draft of the time `taken`, which the save has sent. What was typed since becomes a new draft. */
-export function settleDraft(visit: Visit, taken: string | undefined): void {
-  drop(visit.account_id, taken)
+/** After a save: deletes the draft of the time `savedAt`, which the save has sent. What was typed since becomes a new draft. */
+export function settleDraft(visit: Visit, savedAt: string | undefined): void {
+  deleteIfSame(visit.account_id, savedAt)
   if (page.VISIT === visit) write()
 }
 
@@ -171,7 +171,7 @@ export interface Restored {
 }
 
 /** What the lines show of each part, as text to compare. A part that is listed under two spellings has both lines in it. */
-function shownOf(lines: Line[]): Map<string, string> {
+function partTexts(lines: Line[]): Map<string, string> {
   const parts = new Map<string, string>()
   for (const line of lines) {
     const key = keyOf(line.part_no)
@@ -182,8 +182,8 @@ function shownOf(lines: Line[]): Map<string, string> {
 }
 
 /** How many parts two sheets of a call show differently. */
-function differing(one: Line[], other: Line[]): number {
-  const [those, these] = [shownOf(one), shownOf(other)]
+function countDifferences(one: Line[], other: Line[]): number {
+  const [those, these] = [partTexts(one), partTexts(other)]
   return [...new Set([...those.keys(), ...these.keys()])].filter(key => those.get(key) !== these.get(key)).length
 }
 
@@ -194,25 +194,25 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
   // Where `takeOff` has reduced an order because the store has turned goods down, the reduced one counts: it is the last of the possible figures.
-  const rows = known!.rows.map(row => ({ ...row, ordered: possible(row.ordered).at(-1) }))
-  const stands = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
-  const job = laidOntoNewer(held ? withShelf(typed, held) : withoutGone(typed), stands)
+  const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
+  const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
+  const job = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)
   // Stock levels in the draft that are older than those on the shelf are dropped.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
   const parRows = job.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
-  const laid = linesOfJob(account_id, { ...job, parRows })
+  const restoredLines = linesOfJob(account_id, { ...job, parRows })
 
-  const n = differing(lines, laid)
+  const n = countDifferences(lines, restoredLines)
   const { visit_date, week_ending = null, notes = null } = job.head
   if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {
-    if (page.SHELVES.has(account_id)) drop(account_id, momentOf(draft))
+    if (page.SHELVES.has(account_id)) deleteIfSame(account_id, momentOf(draft))
     return null
   }
   assign(visit, { visit_date: visit_date || visit.visit_date, week_ending, notes })
   // The new call keeps the id that the draft was written with: a save under it may be under way.
   if (!visit.id && draft.born) visit.newId = draft.head.id
   const day = rnToday(momentOf(draft))
-  return { lines: laid, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
+  return { lines: restoredLines, n, at: momentOf(draft), date: visit.visit_date, isOld: isCount && day < rnToday() }
 }
 
 /** Notes that the sheet shows a restored draft. It counts as unsaved work until the next save, even without another change. */

@@ -1,12 +1,12 @@
 // What is pressed on the page, and the browser's own Back and Forward.
 import { rnClashes, rnFixedPaper, rnWorkOn } from '../data/index.ts'
-import { boxOf, client, inTime, pressed, tell } from '../page/index.ts'
+import { boxOf, client, tell, waitBriefly, withButtonOff } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { loadCanon } from './catalogue.ts'
-import { toldOf } from './clashes.ts'
+import { clashesForMe } from './clashes.ts'
 import { draftFlush, sheetChanged, sheetDirty } from './draft.ts'
 import { timeOf } from './figures.ts'
 import { statusHere, wireHeld } from './held/jobs.ts'
@@ -17,12 +17,12 @@ import { isListWhole, loadList, loadStock, NEWS } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
 import { loadPaper } from './paper/load.ts'
-import { goToDoc } from './paper/standing.ts'
+import { goToDoc } from './paper/status.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { loadRequests } from './requests/load.ts'
 import { areRulesRead, renewRules } from './rules.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
-import { persist, readBehind } from './save/persist.ts'
+import { persist, readInBackground } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
 import { accountWith, page, whenChanged } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
@@ -34,11 +34,13 @@ async function save(): Promise<void> {
   const isThere = staying()
   const pressedFrom = document.activeElement
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
-  const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true, tells: true }))
+  const saved = await withButtonOff('saveVisit', null, () =>
+    persist('open', 'sheetMsg', { reopens: true, tells: true }),
+  )
   if (!saved || saved.isHeld) return
   // After a save the sheet is opened again, but not if the rep has typed on or left it, or if the call was finished here or elsewhere.
   const isOver = !visit?.id || statusHere({ id: visit.id, status: visit.status }) !== 'open'
-  if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readBehind(visit!)
+  if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readInBackground(visit!)
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
   // The list is only read here. It is drawn when the rep goes back to it.
@@ -52,7 +54,7 @@ async function save(): Promise<void> {
 async function readClashes(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
-  const isTold = toldOf(visit?.unread).length > 0
+  const isTold = clashesForMe(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
   // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
@@ -77,8 +79,8 @@ function pickClick(event: Event): void {
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
     // Without an answer the document opens after a moment all the same.
-    void inTime(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
-  } else if (fresh) void openAccount(fresh, { fresh: true })
+    void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
+  } else if (fresh) void openAccount(fresh, { startsNew: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
     if (id) void openAccount(id, { resumes })
@@ -93,7 +95,7 @@ function pastClick({ target }: Event): void {
 }
 
 /** When the signal is back: reads the catalogue and the van's stock, and the rules if they could not be read before. */
-async function catchUp(): Promise<void> {
+async function readAfterOutage(): Promise<void> {
   if (!areRulesRead() && page.TERR) await renewRules(page.TERR.id)
   await showStock()
 }
@@ -108,7 +110,7 @@ async function showStock(): Promise<void> {
 }
 
 /** Runs when the catalogue has come or changed. Parts may have other keys now, so everything that the page keeps by part is read again. */
-async function nameAnew(): Promise<void> {
+async function readByNewKeys(): Promise<void> {
   forgetPrices()
   const van = page.AVAIL.size ? loadStock() : null
   const account = page.ACCOUNT
@@ -151,8 +153,8 @@ export function wireEvents(): void {
   $('cancelVisit').addEventListener('click', () => void cancelSheet())
   wireHeld(renderPick, loadAll)
   addEventListener('popstate', followAddress)
-  addEventListener('rn-data-again', () => void catchUp())
-  whenChanged(['catalogue'], () => void nameAnew())
+  addEventListener('rn-data-again', () => void readAfterOutage())
+  whenChanged(['catalogue'], () => void readByNewKeys())
   whenChanged(['rules'], () => void showStock())
   addEventListener('rn-data-again', () => {
     if (!isListWhole) void loadAll()

@@ -1,5 +1,5 @@
 // A store's past calls: what each counted and ordered, and the last note.
-import { lots, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
+import { batches, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, assign, device } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
@@ -14,7 +14,7 @@ type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' 
 interface History {
   past: PastVisit[]
   total: number
-  by: typeof page.HISTORY
+  byPart: typeof page.HISTORY
   /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
 }
@@ -34,7 +34,7 @@ export async function visitsOf(account: string, all = page.HISTORY_DEPTH > HISTO
   return data
 }
 
-const together = (one: number | null, other: number | null): number | null =>
+const addUp = (one: number | null, other: number | null): number | null =>
   one === null || other === null ? (one ?? other) : one + other
 
 /**
@@ -47,7 +47,7 @@ export async function readHistory(account: string, except: string | null): Promi
   // On the sheet of a second call, the first one shows as well, though it is still open. It is read by itself, so that all requests are the same as
   // for the sheet of the first one, and the device's copy can answer them.
   const open = others.find(({ status }) => status === 'open')
-  const steps = lots(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
+  const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const begun = open && readLines(open.id)
   // In steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
   const answers = await Promise.all(
@@ -73,30 +73,30 @@ export async function readHistory(account: string, except: string | null): Promi
     shown.add(open!)
   }
   const past = others.filter(visit => shown.has(visit)).slice(0, page.HISTORY_DEPTH)
-  const by: History['by'] = new Map()
+  const byPart: History['byPart'] = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
   for (const { visit_id, part_no, counted, ordered, delivered } of read.flatMap(({ data }) => data)) {
     const place = places.get(visit_id)
     if (place === undefined) continue
     const key = keyOf(part_no)
-    const slots = by.get(key) ?? past.map(() => null)
+    const slots = byPart.get(key) ?? past.map(() => null)
     const slot = (slots[place] ??= { counted: null, ordered: null })
     // A call may list one part under two spellings: both lines are added up.
-    slot.counted = together(slot.counted, counted)
+    slot.counted = addUp(slot.counted, counted)
     // `delivered` is only there where it differs from the order: what was never delivered was not sold.
-    slot.ordered = together(slot.ordered, delivered ?? ordered)
-    by.set(key, slots)
+    slot.ordered = addUp(slot.ordered, delivered ?? ordered)
+    byPart.set(key, slots)
   }
   return {
     past,
     total: totalOf(all) - (all.length - others.length),
-    by,
+    byPart,
     isAnswered: answers.every(({ error }) => error?.message !== NO_SIGNAL),
   }
 }
 
-export const keepHistory = ({ past, total, by }: History): void =>
-  void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: by })
+export const keepHistory = ({ past, total, byPart }: History): void =>
+  void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: byPart })
 
 let asked = 0
 

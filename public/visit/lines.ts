@@ -5,7 +5,7 @@ import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
-const untouched = {
+const emptyFields = {
   ...figuresOf({}),
   id: null,
   edited: false,
@@ -16,7 +16,7 @@ const untouched = {
 }
 
 export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line => ({
-  ...untouched,
+  ...emptyFields,
   shelf_id: id,
   part_no,
   product_id,
@@ -26,12 +26,12 @@ export const blankLine = ({ id, part_no, product_id, service_label, par }: Shelf
 })
 
 /** A part that the shelf does not carry. */
-export const looseLine = (
+export const offShelfLine = (
   part_no: string,
   product_id: string | null,
   service_label: string | null,
   sort: number,
-): Line => ({ ...untouched, shelf_id: null, part_no, product_id, service_label, sort })
+): Line => ({ ...emptyFields, shelf_id: null, part_no, product_id, service_label, sort })
 
 const asSaved = (line: Line, saved: CallLine): Line => ({ ...line, ...callLine(saved) })
 
@@ -41,18 +41,19 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   // A part that the shelf lists in two spellings has a line for each.
   const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
   const spelled = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
-  const placeOf = (part_no: string) => (spelled.has(part_no) ? `as ${part_no}` : keyOf(part_no))
-  const left = new Map(saved.map(line => [placeOf(line.part_no), line]))
-  const take = (place: string) => {
+  const lineKey = (part_no: string) => (spelled.has(part_no) ? `as ${part_no}` : keyOf(part_no))
+  const left = new Map(saved.map(line => [lineKey(line.part_no), line]))
+  const takeLine = (place: string) => {
     const own = left.get(place)
     left.delete(place)
     return own
   }
   const lines = shelf.map((row, i) => {
-    const own = take(placeOf(row.part_no)) ?? take(keys[i]!)
+    const own = takeLine(lineKey(row.part_no)) ?? takeLine(keys[i]!)
     return own ? asSaved(blankLine(row, i), own) : blankLine(row, i)
   })
-  for (const own of left.values()) lines.push(asSaved(looseLine(own.part_no, own.product_id, null, lines.length), own))
+  for (const own of left.values())
+    lines.push(asSaved(offShelfLine(own.part_no, own.product_id, null, lines.length), own))
   return lines
 }
 
@@ -74,15 +75,15 @@ export function linesOfJob(
   }
   for (const { part_no, product_id = null, service_label = null, par = null } of newShelfRows) {
     let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
-    if (!line) lines.push((line = looseLine(part_no, product_id, service_label, lines.length)))
+    if (!line) lines.push((line = offShelfLine(part_no, product_id, service_label, lines.length)))
     if (!line.shelf_id) assign(line, { newShelf: true, service_label, par_at_visit: line.par_at_visit ?? par })
   }
   return lines
 }
 
 /** The lines of a finished call, as they were saved. A part that is listed under two spellings keeps both lines, because both were ordered. */
-export const recordOf = (saved: CallLine[]): Line[] =>
-  saved.map((own, sort) => asSaved(looseLine(own.part_no, own.product_id, null, sort), own))
+export const linesOfFinished = (saved: CallLine[]): Line[] =>
+  saved.map((own, sort) => asSaved(offShelfLine(own.part_no, own.product_id, null, sort), own))
 
 function demandFor(line: Line): Demand | null {
   const slots = page.HISTORY.get(keyOf(line.part_no))
@@ -95,7 +96,7 @@ function demandFor(line: Line): Demand | null {
   return demandOf(past.reverse(), page.CALL_WEEKS)
 }
 
-const bands = () => ({ low: page.OEM_LOW, high: page.OEM_HIGH })
+const oemBands = () => ({ low: page.OEM_LOW, high: page.OEM_HIGH })
 const caseSize = (line: Line): number | null => {
   const size = isOem(line) ? caseOf(line) : null
   return size && size >= 2 ? size : null
@@ -104,18 +105,18 @@ const caseSize = (line: Line): number | null => {
 export function suggestedOrder(line: Line): number | null {
   const need = defaultOrder(line.par_at_visit, line.counted)
   const size = caseSize(line)
-  return need && size ? oemCases(need, size, demandFor(line), bands()) : need
+  return need && size ? oemCases(need, size, demandFor(line), oemBands()) : need
 }
 
 export function oemNote(line: Line): string {
   const need = defaultOrder(line.par_at_visit, line.counted)
   const size = caseSize(line)
   const demand = need && size && !line.edited ? demandFor(line) : null
-  return demand && !oemCases(need!, size!, demand, bands()) ? oemWords(size!, demand) : ''
+  return demand && !oemCases(need!, size!, demand, oemBands()) ? oemWords(size!, demand) : ''
 }
 
 /** Marks saved orders that differ from the suggestion: the rep has decided on them, so they don't follow the count. */
-export function markEdited(lines: Line[]): void {
+export function markDecided(lines: Line[]): void {
   for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
 }
 
@@ -126,7 +127,7 @@ export const refusedReturn = (line: Pick<Line, 'part_no' | 'ordered'>): string |
     : null
 
 /** Runs when the rep leaves an order's box: rounds to whole units, and for OEM parts to whole cases. Answers what to tell the rep, or null. */
-export function settleOrder(line: Line): string | null {
+export function roundOrder(line: Line): string | null {
   if (line.ordered === null) return null
   const typed = Math.round(line.ordered)
   line.ordered = typed

@@ -1,12 +1,12 @@
 // The dialog for lost sales: parts that the customer wanted and the van didn't have. It also closes a call on which nothing was sold.
-import { askChoice, boxOf, still, tell, typedIn } from '../page/index.ts'
+import { askChoice, boxOf, tell, typedIn, withDialogLocked } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, assign, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
 import { usd } from './figures.ts'
-import { looseLine } from './lines.ts'
+import { offShelfLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
-import { docNamed, isFree, owedOf, partsInWords } from './paper/standing.ts'
+import { docNamed, isChangeable, owedOf, partsInWords } from './paper/status.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
 import { renderSheet } from './sheet/draw.ts'
@@ -41,7 +41,7 @@ const modes = {
 }
 
 /** Stops a no-sale on a call with a return: once the call is closed, nobody makes the credit memo for it. */
-async function creditFirst(back: string): Promise<void> {
+async function askForCredit(back: string): Promise<void> {
   const answer = await askChoice(
     'This call has a return on it',
     html`<b>${back}</b> is coming back. No sale closes the call, so the store would never get credit for it. Raise the credit memo from the
@@ -53,14 +53,14 @@ async function creditFirst(back: string): Promise<void> {
 
 function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
-  const isStop = mode === 'nosale'
-  if (isStop && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
+  const isNoSale = mode === 'nosale'
+  if (isNoSale && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
     return tell(
       'sheetMsg',
       'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.',
     )
   }
-  const sold = isStop && page.PAPER.find(doc => doc.kind !== 'credit' && !isFree(doc) && doc.line_count)
+  const sold = isNoSale && page.PAPER.find(doc => doc.kind !== 'credit' && !isChangeable(doc) && doc.line_count)
   if (sold) {
     return tell(
       'sheetMsg',
@@ -68,13 +68,13 @@ function openLost(mode: Mode): void {
     )
   }
   tell('sheetMsg', '')
-  const back = isStop && partsInWords(owedOf().filter(({ qty }) => qty < 0))
-  if (back) return void creditFirst(back)
+  const back = isNoSale && partsInWords(owedOf().filter(({ qty }) => qty < 0))
+  if (back) return void askForCredit(back)
   LOST_MODE = mode
   $('lostTitle').textContent = modes[mode].title
   $('lostSub').textContent = modes[mode].sub
   $('saveLost').textContent = modes[mode].save
-  $('lostReason').hidden = !isStop
+  $('lostReason').hidden = !isNoSale
   boxOf('lostWhy').value = boxOf('lostNote').value = ''
   const lost = page.LINES.filter(({ lost_qty }) => lost_qty)
   $('lostRows').replaceChildren(...(lost.length ? lost.map(line => lostRow(line.part_no, line.lost_qty)) : [lostRow()]))
@@ -83,7 +83,7 @@ function openLost(mode: Mode): void {
     html`${page.LINES.map(line => html`<option value="${line.part_no}">${line.service_label}</option>`)}`,
   )
   tell('lostMsg', '')
-  openModal('mLost', isStop ? $('lostWhy') : $('lostRows').querySelector('input')!)
+  openModal('mLost', isNoSale ? $('lostWhy') : $('lostRows').querySelector('input')!)
 }
 
 interface Lost {
@@ -102,7 +102,7 @@ function readLost(): { lost: Lost[]; wrong: string[] } {
     const line =
       found.get(keyOf(part))?.line ??
       page.LINES.find(one => keyOf(one.part_no) === keyOf(part)) ??
-      (part && product ? { ...looseLine(product.part_no, product.id, null, page.LINES.length), edited: true } : null)
+      (part && product ? { ...offShelfLine(product.part_no, product.id, null, page.LINES.length), edited: true } : null)
     if (!line || qty <= 0) wrong.push(part || '(no part number)')
     else found.set(keyOf(part), { line, qty: qty + (found.get(keyOf(part))?.qty ?? 0) })
   }
@@ -110,7 +110,7 @@ function readLost(): { lost: Lost[]; wrong: string[] } {
 }
 
 /** Puts the lost sales on the call, and the reason for a no-sale. Answers a function that takes them off again, for a save that fails. */
-function record(lost: Lost[], reason: string | null): () => void {
+function recordLost(lost: Lost[], reason: string | null): () => void {
   const { VISIT: visit, LINES: lines } = page
   const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
   const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
@@ -128,9 +128,9 @@ function record(lost: Lost[], reason: string | null): () => void {
 }
 
 async function saveLost(): Promise<void> {
-  const isStop = LOST_MODE === 'nosale'
+  const isNoSale = LOST_MODE === 'nosale'
   const why = boxOf('lostWhy').value
-  if (isStop && !why) {
+  if (isNoSale && !why) {
     boxOf('lostWhy').focus()
     return tell('lostMsg', 'Say why nothing was sold.')
   }
@@ -143,13 +143,13 @@ async function saveLost(): Promise<void> {
     )
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
   tell('lostMsg', 'Saving…', 'busy')
-  const saved = await still('mLost', async () => {
+  const saved = await withDialogLocked('mLost', async () => {
     await loadAccountPricing(
       account.id,
       lost.map(({ line }) => line),
     )
-    const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
-    const answer = await persist(isStop ? 'complete' : 'open', 'lostMsg', { tells: true })
+    const undo = recordLost(lost, isNoSale ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
+    const answer = await persist(isNoSale ? 'complete' : 'open', 'lostMsg', { tells: true })
     if (!answer) undo()
     return answer
   })
@@ -157,20 +157,26 @@ async function saveLost(): Promise<void> {
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
   const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line) ?? 0) * qty, 0)
-  const said = units ? ` Lost: ${tidy(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
-  if (isStop) {
+  const lostWords = units
+    ? ` Lost: ${tidy(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.`
+    : ''
+  if (isNoSale) {
     backToPick()
     if (!visit.outcome) {
       const why =
         visit.status === 'complete'
           ? 'because the customer has signed for something'
           : 'because something is ordered on it or coming back. The call stays open'
-      return tell('pickMsg', `${account.name}: saved, but not as No sale, ${why}.${saved.paper.note}${said}`, 'busy')
+      return tell(
+        'pickMsg',
+        `${account.name}: saved, but not as No sale, ${why}.${saved.paper.note}${lostWords}`,
+        'busy',
+      )
     }
     if (visit.status !== 'complete') {
       return tell(
         'pickMsg',
-        `${account.name}: no sale recorded. The call stays open, because a document on it is not signed yet.${saved.paper.note}${said}`,
+        `${account.name}: no sale recorded. The call stays open, because a document on it is not signed yet.${saved.paper.note}${lostWords}`,
         'busy',
       )
     }
@@ -178,7 +184,7 @@ async function saveLost(): Promise<void> {
       'pickMsg',
       `${account.name}: no sale recorded and the call closed${
         saved.isHeld ? ' on this device — send it from Visits when you have signal' : ''
-      }.${saved.paper.note}${said}`,
+      }.${saved.paper.note}${lostWords}`,
       saved.paper.failed ? 'bad' : 'ok',
     )
   }
@@ -187,7 +193,7 @@ async function saveLost(): Promise<void> {
   const { note, failed } = saved.paper
   tell(
     'sumMsg',
-    `${saved.isHeld ? 'Saved on this device.' : 'Saved.'}${note}${said || ' No lost sales on this call.'}`,
+    `${saved.isHeld ? 'Saved on this device.' : 'Saved.'}${note}${lostWords || ' No lost sales on this call.'}`,
     failed ? 'bad' : 'ok',
   )
 }

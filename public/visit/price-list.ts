@@ -1,6 +1,6 @@
 // Reads the store's price list, for parts that aren't on its shelf. A throw-away account has no shelf and mostly no list: what is written off is
 // valued by the list that most stores of the territory use.
-import { forIds, isLive, lots, rnFetchAll } from '../data/index.ts'
+import { batches, forIds, isLive, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { page, type Line } from './state.ts'
 
@@ -8,7 +8,7 @@ import { page, type Line } from './state.ts'
 async function usualList(account: string): Promise<string | null> {
   const stores = page.ACCTS.map(({ id }) => id).filter(id => id !== account && !page.THROW.has(id))
   const tally = new Map<string, number>()
-  for (const some of lots(stores)) {
+  for (const some of batches(stores)) {
     const answer = await rnFetchAll(
       () => client.from('rn_account_settings').select('account_id, price_list_id').in('account_id', some),
       'account_id',

@@ -3,7 +3,7 @@ import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, toCents } from '../session/index.ts'
 import { isOem, keyOf, loadCanon } from './catalogue.ts'
-import { listed } from './list/load.ts'
+import { storesRead } from './list/load.ts'
 import { readList } from './price-list.ts'
 import { page, type Line } from './state.ts'
 
@@ -37,7 +37,7 @@ export async function readPricing(account: string) {
       .eq('account_id', account)
       .maybeSingle(),
     loadCanon(),
-    listed,
+    storesRead,
   ])
   const isThrow = page.THROW.has(account)
   const list = isThrow ? await readList(account, settings.data?.price_list_id ?? null) : null
@@ -53,7 +53,7 @@ export async function readPricing(account: string) {
   }
 }
 
-const priced = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
+const unitOf = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
 
 export function keepPricing({
   account,
@@ -64,19 +64,19 @@ export function keepPricing({
   isOld,
 }: Awaited<ReturnType<typeof readPricing>>): void {
   // Without signal the device's copy may lack parts that have joined the shelf since. Their prices stay as the sheet has shown them.
-  const stays = isOld && PRICES_ACC === account
+  const keepsOld = isOld && PRICES_ACC === account
   page.ACCT_DELIVERS = !!settings?.is_delivery
   LIST = settings?.price_list_id ?? null
-  VALUED_AT = list?.name ?? (stays ? VALUED_AT : '')
+  VALUED_AT = list?.name ?? (keepsOld ? VALUED_AT : '')
   page.CALL_WEEKS = Number(settings?.call_frequency_weeks) || null
-  page.SUMPRICE = new Map(stays ? page.SUMPRICE : [])
+  page.SUMPRICE = new Map(keepsOld ? page.SUMPRICE : [])
   for (const { id, part_no } of list ? (RN_CANON_ROWS ?? []) : []) {
     const cost = list!.prices.get(id)
-    if (cost !== undefined) page.SUMPRICE.set(keyOf(part_no), priced(cost))
+    if (cost !== undefined) page.SUMPRICE.set(keyOf(part_no), unitOf(cost))
   }
   for (const { part_no, container_cost, incentive_per_container } of prices) {
     if (container_cost !== null)
-      page.SUMPRICE.set(keyOf(part_no), priced(Number(container_cost), incentive_per_container))
+      page.SUMPRICE.set(keyOf(part_no), unitOf(Number(container_cost), incentive_per_container))
   }
   PRICES_ACC = account
   isCurrent = isWhole
@@ -101,7 +101,7 @@ export async function loadAccountPricing(account: string, lost: Line[] = []): Pr
   const list = await readList(account, LIST, others)
   for (const { part_no, product_id } of list ? others : []) {
     const cost = list!.prices.get(product_id!)
-    SUMPRICE.set(keyOf(part_no), cost === undefined ? null : priced(cost))
+    SUMPRICE.set(keyOf(part_no), cost === undefined ? null : unitOf(cost))
   }
 }
 

@@ -64,11 +64,11 @@ export async function loadVanRules(territory_id: string): Promise<void> {
   void changed('rules')
 }
 
-const known = () =>
+const rulesNow = () =>
   [page.DELIVERY, page.OEM_LOW, page.OEM_HIGH, page.ALLOW_SHORT, page.STOCK_LOC, page.HAS_WAREHOUSE].join()
 
 export async function renewRules(territory_id: string): Promise<void> {
-  const before = known()
+  const before = rulesNow()
   await Promise.all([loadVanRules(territory_id), loadRules(territory_id)])
-  if (known() !== before) void changed('rules')
+  if (rulesNow() !== before) void changed('rules')
 }

@@ -1,15 +1,15 @@
 // Suggests what to order: the stock level less the count, in whole units. OEM parts are suggested in whole cases, if the store sells enough of them.
-import { fillUp } from '../data/index.ts'
+import { missingOnShelf } from '../data/index.ts'
 import { tidyCount } from './figures.ts'
 
 type Figure = number | null | undefined
 
 /** Halves go up, also below zero: -2.5 becomes -2. */
-const whole = (n: number) => Math.round(n)
+const rounded = (n: number) => Math.round(n)
 
 export function defaultOrder(par: Figure, counted: Figure): number | null {
-  const fill = fillUp(par, counted)
-  return fill === null ? null : Math.max(0, whole(fill))
+  const fill = missingOnShelf(par, counted)
+  return fill === null ? null : Math.max(0, rounded(fill))
 }
 
 /** A past visit, with what it counted and ordered of one part. */
@@ -66,7 +66,7 @@ interface Bands {
  * gets at least one case, from `low` on only if it needs half a case, below that none.
  */
 export function oemCases(need: number, size: number, demand: Demand | null, { low, high }: Bands): number {
-  const cases = whole(need / size)
+  const cases = rounded(need / size)
   if (!demand) return cases * size
   const share = demand.perCycle / size
   if (share >= high) return Math.max(1, cases) * size
@@ -76,10 +76,10 @@ export function oemCases(need: number, size: number, demand: Demand | null, { lo
 /** Says why nothing is proposed although the shelf is short. */
 export function oemWords(size: number, { perCall }: Demand): string {
   const rate = Math.round(perCall * 10) / 10
-  const calls = rate > 0 ? whole(size / rate) : 0
+  const calls = rate > 0 ? rounded(size / rate) : 0
   return `sells about ${tidyCount(rate)} a call — a case of ${size} is ${calls ? `${calls} calls of stock` : 'more than they move'}`
 }
 
 /** Rounds a typed quantity of an OEM part to whole cases, at least one. */
 export const snapToCase = (qty: number, size: number | null): number =>
-  size && size >= 2 && qty > 0 ? Math.max(1, whole(qty / size)) * size : qty
+  size && size >= 2 && qty > 0 ? Math.max(1, rounded(qty / size)) * size : qty

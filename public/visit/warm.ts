@@ -1,8 +1,8 @@
 // Makes stores ready for work without signal. While the list is on screen, this reads one store after another as its sheet would, and the device
 // keeps the answers. The requests have to be exactly the sheet's own: a copy answers no other.
 import {
+  batches,
   isLive,
-  lots,
   NO_SIGNAL,
   RN_DATA,
   RN_READY_KEY,
@@ -16,17 +16,17 @@ import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, assign, device, parsed } from '../theme/index.ts'
 import { readLines } from './call/lines.ts'
-import { freshenCopy, readOpenVisits } from './call/read.ts'
+import { readOpenVisits, renewCopy } from './call/read.ts'
 import { readHistory, totalOf } from './history.ts'
-import { shelves } from './list/load.ts'
+import { shelvesCopied } from './list/load.ts'
 import { readSettings } from './paper/inputs.ts'
 import { readPricing } from './pricing.ts'
 import { HISTORY_STEP, page } from './state.ts'
 import { isShowing } from './views.ts'
 
 const WARM_FRESH_MS = 12 * 3_600_000
-const settle = 2500
-const between = 400
+const startDelay = 2500
+const pauseBetween = 400
 
 let WARM_RUN = 0
 /** The letterhead, read once for all stores. */
@@ -75,17 +75,17 @@ async function readDist() {
 }
 
 /** Makes one store ready. Answers false when there was no answer, or the rep has gone on to a call: reading on would slow that down. */
-async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
+async function prepare(id: string, mayGoOn: () => boolean): Promise<boolean> {
   const open = await readOpenVisits(id)
-  if (!open.status || !goesOn()) return false
+  if (!open.status || !mayGoOn()) return false
   const visit = open.data?.[0]?.id ?? null
   const lines = visit ? await readLines(visit) : null
-  if (lines?.error?.message === NO_SIGNAL || !goesOn()) return false
-  if (!(await readHistory(id, visit)).isAnswered || !goesOn()) return false
-  if (!(await readPricing(id)).isAnswered || !goesOn()) return false
+  if (lines?.error?.message === NO_SIGNAL || !mayGoOn()) return false
+  if (!(await readHistory(id, visit)).isAnswered || !mayGoOn()) return false
+  if (!(await readPricing(id)).isAnswered || !mayGoOn()) return false
   // One request after another: nobody waits for these, and the rep's own come first.
-  if ((await readSettings(id)).error?.message === NO_SIGNAL || !goesOn()) return false
-  if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !goesOn()) return false
+  if ((await readSettings(id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
+  if ((await rnWaitingMoney(client, id)).error?.message === NO_SIGNAL || !mayGoOn()) return false
   if ((await readDist()).error === NO_SIGNAL) return false
   await rnLoadSigners(client, id)
   return device.read(rnSignersKey(id)) !== null
@@ -95,20 +95,20 @@ async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
 const COPIED = new Map<string, string | null>()
 
 /** Copies all open calls to the device as they are now, so that the rep can go on with them without signal, even if they were counted elsewhere. */
-async function prepareOpen(goesOn: () => boolean): Promise<boolean> {
+async function prepareOpen(mayGoOn: () => boolean): Promise<boolean> {
   const open = page.ACCTS.flatMap(({ id }) => page.VISITS_BY.get(id) ?? []).filter(({ status }) => status === 'open')
   for (const { id, account_id, updated_at } of open) {
     if (COPIED.get(id) === updated_at) continue
-    const [, lines] = await freshenCopy(account_id, id)
-    if (!isLive(lines) || !goesOn()) return false
+    const [, lines] = await renewCopy(account_id, id)
+    if (!isLive(lines) || !mayGoOn()) return false
     COPIED.set(id, updated_at)
   }
   return true
 }
 
-async function soonCalls(): Promise<Set<string>> {
+async function storesCalledSoon(): Promise<Set<string>> {
   const soon = new Set<string>()
-  for (const some of lots(page.ACCTS.map(({ id }) => id))) {
+  for (const some of batches(page.ACCTS.map(({ id }) => id))) {
     const { data } = await client
       .from('rn_planned_calls')
       .select('account_id')
@@ -120,30 +120,30 @@ async function soonCalls(): Promise<Set<string>> {
   return soon
 }
 
-async function walk(run: number): Promise<void> {
-  const goesOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
-  await Promise.all([pause(settle), shelves])
-  if (!goesOn() || !(await prepareOpen(goesOn))) return
+async function prepareAll(run: number): Promise<void> {
+  const mayGoOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
+  await Promise.all([pause(startDelay), shelvesCopied])
+  if (!mayGoOn() || !(await prepareOpen(mayGoOn))) return
   const seen = warmSeen()
   const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return
-  const soon = await soonCalls()
+  const soon = await storesCalledSoon()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // Stops before new copies push out those of today. The first to go would be what the page itself was opened with, and without that nothing opens.
-    if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !goesOn()) return
+    if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
     // Taken before `prepare`, because the list may be read again while that runs.
     const state = stateOf(id)
-    if (!(await prepare(id, goesOn).catch(() => false))) return
+    if (!(await prepare(id, mayGoOn).catch(() => false))) return
     warmMark(state)
     warmSay()
-    await pause(between)
+    await pause(pauseBetween)
   }
 }
 
 export function warmQuietly(): void {
   WARM_RUN += 1
   warmSay()
-  void walk(WARM_RUN)
+  void prepareAll(WARM_RUN)
 }
 
 /** Stops making stores ready: to be called before a call is opened. */

@@ -11,7 +11,7 @@ import { show } from './views.ts'
 const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
 
 /** Whether the page is complete. If `loadCan` gets an answer after that, it has to load the deliveries itself. */
-let isIn = false
+let isComplete = false
 
 /** Finds out what this login may do here. A question without an answer counts as a no, and is asked again. */
 const loadCan = newest(
@@ -30,7 +30,7 @@ const loadCan = newest(
       'canMsg',
       unread ? `Could not read what your login may do here, so something may be missing: ${unread.message}` : '',
     )
-    if (isIn && page.CAN.deliver) await loadRound()
+    if (isComplete && page.CAN.deliver) await loadRound()
     return !unread
   },
 )
@@ -69,5 +69,5 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   await takeBackVerify()
   page.LETTERHEAD = await letterhead
   if (page.CAN.deliver) await loadRound()
-  isIn = true
+  isComplete = true
 }

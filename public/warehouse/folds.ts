@@ -6,16 +6,16 @@ import type { Tiered } from './tiers.ts'
 /** The headings that are open, in both tables. */
 const OPENGRP = new Set<string>()
 
-/** `draw` has to put `within` into the row's tag: it links the row to its heading, and hides it while the heading is shut. */
+/** `draw` has to put `foldAttributes` into the row's tag: it links the row to its heading, and hides it while the heading is shut. */
 export const foldedRows = <T>(
   folds: Tiered<T>[],
   columns: number,
-  draw: (row: T, within: Markup) => Markup,
+  draw: (row: T, foldAttributes: Markup) => Markup,
 ): Markup[] =>
   folds.map(({ key, label, rows }) => {
     const isOpen = OPENGRP.has(key)
-    const within = html` data-in="${key}"${!isOpen && html` hidden`}`
-    return html`${foldHead({ key, label, note: String(rows.length), columns }, isOpen)}${rows.map(row => draw(row, within))}`
+    const foldAttributes = html` data-in="${key}"${!isOpen && html` hidden`}`
+    return html`${foldHead({ key, label, note: String(rows.length), columns }, isOpen)}${rows.map(row => draw(row, foldAttributes))}`
   })
 
 export const wireGroups = (body: HTMLElement): void =>

@@ -14,15 +14,16 @@ export const localDay = (instant: string | null | undefined): string | null => {
   return Number.isNaN(at.getTime()) ? null : rnIsoOf(at)
 }
 
-const words = (day: string, options: Intl.DateTimeFormatOptions) => rnMidday(day).toLocaleDateString('en-US', options)
-const usual = { month: '2-digit', day: '2-digit', year: 'numeric' } as const
+const dateText = (day: string, options: Intl.DateTimeFormatOptions) =>
+  rnMidday(day).toLocaleDateString('en-US', options)
+const numericDate = { month: '2-digit', day: '2-digit', year: 'numeric' } as const
 const daysSince = (day: string) => Math.round((rnMidday(rnToday()).getTime() - rnMidday(day).getTime()) / 86_400_000)
 
 export function tierOf(day: string): Tier {
   const week = rnPayWeek(day)
-  if (week === rnPayWeek()) return { key: `d:${day}`, label: words(day, { weekday: 'short', ...usual }) }
-  if (daysSince(day) <= 35) return { key: `w:${week}`, label: `Week ending ${words(week, usual)}` }
-  return { key: `m:${day.slice(0, 7)}`, label: words(day, { month: 'long', year: 'numeric' }) }
+  if (week === rnPayWeek()) return { key: `d:${day}`, label: dateText(day, { weekday: 'short', ...numericDate }) }
+  if (daysSince(day) <= 35) return { key: `w:${week}`, label: `Week ending ${dateText(week, numericDate)}` }
+  return { key: `m:${day.slice(0, 7)}`, label: dateText(day, { month: 'long', year: 'numeric' }) }
 }
 
 /** Groups rows by day, week or month, the newest first. `dayOf`: the day that counts; null for the one on the document. */

@@ -7,28 +7,28 @@ export type View = 'queue' | 'sheet' | 'drop'
 /** Whether this page has added an entry to the browser's history, which Back will use up. */
 let WH_PUSHED = false
 /** On a small device: the card that filled the screen before a load or delivery was opened. */
-let screen: HTMLElement | null = null
+let fullCard: HTMLElement | null = null
 
-const own = views<View>()
-export const { isShowing } = own
-const isOwn = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
+const warehouseViews = views<View>()
+export const { isShowing } = warehouseViews
+const isOwnEntry = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
 
 export function show(view: View): void {
   if (view !== 'queue' && isShowing('queue')) {
     if (!WH_PUSHED) history.pushState({ rnWh: view }, '')
     WH_PUSHED = true
-    screen = document.querySelector('.card.rnScreen')
+    fullCard = document.querySelector('.card.rnScreen')
     rnScreenShutAll()
   }
-  own.show(view)
-  if (view !== 'queue' || !screen) return
+  warehouseViews.show(view)
+  if (view !== 'queue' || !fullCard) return
   // `true`: the card's entry is in the browser's history already.
-  rnScreenOpen(screen, true)
-  screen = null
+  rnScreenOpen(fullCard, true)
+  fullCard = null
 }
 
 export function backToQueue(): void {
-  if (WH_PUSHED && isOwn(history.state)) return history.back()
+  if (WH_PUSHED && isOwnEntry(history.state)) return history.back()
   WH_PUSHED = false
   show('queue')
 }

@@ -1,7 +1,6 @@
 // Reads one dropped file. This runs on a thread of its own, beside the page, which stays usable: what it has to know of the catalogue comes as
 // `Known`.
 import {
-  dressed,
   exactPart,
   normPart,
   openWorkbook,
@@ -9,13 +8,14 @@ import {
   resolvePart,
   rnSetWeekEnd,
   rnVisitDateCheck,
+  withCellTexts,
 } from '../session/index.ts'
 import { isEquipmentBook, parseEquipmentBook, type EquipmentBook } from './equipment.ts'
 import { cardName, parseCard, type Card } from './runsheet/card.ts'
 import { unreadIn, type KeyOf, type Unread, type WorkBook } from './runsheet/cells.ts'
 import { peopleAndAge } from './runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing, type Priced } from './runsheet/pricing.ts'
-import type { Age } from './runsheet/says.ts'
+import type { Age } from './runsheet/identity.ts'
 import { parseShelf } from './runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from './runsheet/stores.ts'
 import { parseVisits } from './runsheet/visits.ts'
@@ -34,8 +34,9 @@ export interface CardReading {
   name: string
   age: Age
   card: Card
-  /** Whether the workbook has a "Set Up Sheet", and an "Info Sheet". */
+  /** Whether the workbook has a "Set Up Sheet". */
   su: boolean
+  /** Whether the workbook has an "Info Sheet". */
   info: boolean
   spiff: ReturnType<typeof peopleAndAge>['spiff']
   shelf: ReturnType<typeof parseShelf>
@@ -84,8 +85,8 @@ function readCard({ wb, over }: StoreBook, file: string, keyOf: KeyOf, today: st
 }
 
 /** What the page sends to this thread, and what it gets back. */
-export type Asked = { known: Known } | { file: File }
-export type Told = { says: string } | { reading: FileReading }
+export type ToReader = { known: Known } | { file: File }
+export type FromReader = { says: string } | { reading: FileReading }
 
 export type ReadFile = (file: File, say: (words: string) => void) => Promise<FileReading>
 
@@ -106,7 +107,7 @@ export function fileReader({ products, weekEndsOn, today }: Known): ReadFile {
     say(`Opening ${file.name}…`)
     let book: WorkBook
     try {
-      book = await openWorkbook(file, dressed)
+      book = await openWorkbook(file, withCellTexts)
     } catch (error) {
       return { cards: [], skip: `could not read — ${messageOf(error)}` }
     }

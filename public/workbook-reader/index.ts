@@ -1,11 +1,11 @@
 // The thread on which workbooks are read: hundreds of them would hold up every press on the page.
-import { fileReader, type Asked, type ReadFile, type Told } from './file.ts'
+import { fileReader, type FromReader, type ReadFile, type ToReader } from './file.ts'
 
 let read: ReadFile
 
-const tell = (told: Told) => postMessage(told)
+const post = (told: FromReader) => postMessage(told)
 
-addEventListener('message', ({ data }: MessageEvent<Asked>) => {
+addEventListener('message', ({ data }: MessageEvent<ToReader>) => {
   if ('known' in data) read = fileReader(data.known)
-  else void read(data.file, says => tell({ says })).then(reading => tell({ reading }))
+  else void read(data.file, says => post({ says })).then(reading => post({ reading }))
 })

@@ -1,7 +1,7 @@
 // Finds the store that a workbook belongs to.
 import { custKey } from '../session/index.ts'
 import { isTemplateText } from '../workbook-reader/runsheet/card.ts'
-import { stemOf, yearOf } from '../workbook-reader/runsheet/says.ts'
+import { stemOf, yearOf } from '../workbook-reader/runsheet/identity.ts'
 import { valueAt, type CellValue, type WorkBook } from './book.ts'
 
 export interface Account {

@@ -1,6 +1,6 @@
 // Writes a plan into a workbook, cell by cell.
 import { rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
-import { neededFormulas, passOn } from './formulas.ts'
+import { moveFormulas, neededFormulas } from './formulas.ts'
 import { usualPlaces, type Places } from './grid.ts'
 import { recalculation } from './parts.ts'
 import { colLet, isoToSerial } from './places.ts'
@@ -90,7 +90,7 @@ export async function apply(
     ...adds.flatMap(add => figuresOf(add, datesOf(add.v, places))),
     ...fills.flatMap(fill => figuresOf(fill)),
   ]
-  sheet = passOn(sheet, new Set(rows.flatMap(({ figures }) => figures.map(([reference]) => reference))))
+  sheet = moveFormulas(sheet, new Set(rows.flatMap(({ figures }) => figures.map(([reference]) => reference))))
   const keptFormulas: string[] = []
   const isNeeded = neededFormulas(sheet)
   for (const { row, what, figures, mayKeep } of rows) {

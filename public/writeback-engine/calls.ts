@@ -11,7 +11,9 @@ interface Dated {
 }
 
 export interface Call {
+  /** The call's date; of one whose date can't be read, the nearest day that is known. */
   iso: string
+  /** The day on which the call's week ends; empty without one. */
   we: string
   /** As the card shows it. */
   label: string
@@ -32,7 +34,7 @@ export const keyOnCard = (existing: Set<string>, call: Dated): string | undefine
   [callKey(call), keyOf('', call.visit_date)].find(key => existing.has(key))
 
 /** The call with its year put right: in January people still write last year's. Calls may be booked ahead, so the check accepts any later day. */
-export function settled(call: GridCall): GridCall {
+export function withRightYear(call: GridCall): GridCall {
   const verdict = rnVisitDateCheck(call.date, call.week, '2064-12-31')
   return verdict ? { ...call, date: verdict.date, week: verdict.week_ending } : call
 }
@@ -47,7 +49,7 @@ export const isWrittenOn = (sheet: WorkSheet, row: number, { headers }: Pick<Gri
   )
 
 /** Notes a card's calls on its grid. Where a date can't be read, the week or the calls before and after tell when it was. */
-export function takeCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void {
+export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void {
   const dayOf = ({ date, week }: GridCall) => date ?? week ?? ''
   for (const [i, { row, fills, date, week, unread }] of calls.entries()) {
     const ending = week ? ` w/e ${week}` : ''

@@ -1,7 +1,7 @@
 // Brings one workbook up to date: finds its store, decides what it lacks, writes that, and checks that it is there.
 import { assign } from '../theme/index.ts'
 import { tabName } from '../workbook-reader/runsheet/cells.ts'
-import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/says.ts'
+import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/identity.ts'
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import type { Reader, WorkBook } from './book.ts'
@@ -44,7 +44,7 @@ export async function writeCard(
 ): Promise<Written> {
   const result: Written = { account: null, lines: [], bytes: null, adds: 0, held: 0, filled: 0, ok: false }
   const say = (...lines: string[]) => void result.lines.push(...lines)
-  const leave = (line: string) => {
+  const leaveAlone = (line: string) => {
     say(line)
     return result
   }
@@ -53,29 +53,32 @@ export async function writeCard(
   try {
     book = await reader(bytes)
   } catch (error) {
-    return leave(`could not read it (${error instanceof Error ? error.message : String(error)})`)
+    return leaveAlone(`could not read it (${error instanceof Error ? error.message : String(error)})`)
   }
   const identity = cardIdentity(book, fileName)
   const account = accountOf(identity, accts, noOf)
-  if (!account) return leave(`no account on this territory matches "${identity.name || identity.stem}" -- left alone`)
-  const meant = copiedFor(fileName, identity.name, account, accts)
-  if (meant) return leave(`its file name says ${meant.name}, its Info Sheet ${account.name} -- left alone`)
+  if (!account)
+    return leaveAlone(`no account on this territory matches "${identity.name || identity.stem}" -- left alone`)
+  const namedStore = copiedFor(fileName, identity.name, account, accts)
+  if (namedStore)
+    return leaveAlone(`its file name says ${namedStore.name}, its Info Sheet ${account.name} -- left alone`)
   result.account = account
   const thisYear = new Date().getFullYear()
   const year = identity.year ?? thisYear
   const isOther = (tab: string) =>
     tabName(tab) !== 'runsheet' && !/\bold\b/i.test(tab) && (yearOf(tab) ?? year) === year
   const other = runsheetsIn(book).find(isOther)
-  if (other) return leave(`its calls of ${year} may be on "${other}", not on "Runsheet" -- left alone`)
+  if (other) return leaveAlone(`its calls of ${year} may be on "${other}", not on "Runsheet" -- left alone`)
   const grid = readGrid(book)
-  if (!grid) return leave('no Runsheet sheet -- left alone')
-  if (grid.isUnclear) return leave("could not tell where its parts and its calls' dates are -- left alone")
+  if (!grid) return leaveAlone('no Runsheet sheet -- left alone')
+  if (grid.isUnclear) return leaveAlone("could not tell where its parts and its calls' dates are -- left alone")
   // Such a workbook stores its dates as other numbers than those that are written here.
-  if (book.Workbook?.WBProps?.date1904) return leave('could not use its dates, which it counts from 1904 -- left alone')
+  if (book.Workbook?.WBProps?.date1904)
+    return leaveAlone('could not use its dates, which it counts from 1904 -- left alone')
 
   const own = visits.filter(({ account_id }) => account_id === account.id)
   const isItsYear = yearsOf(identity.year, grid.calls, own, thisYear)
-  if (!isItsYear) return leave('could not tell which year it is for: put the year into its name -- left alone')
+  if (!isItsYear) return leaveAlone('could not tell which year it is for: put the year into its name -- left alone')
   const sheetPath = await runsheetPart(bytes)
   const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
   const isNeeded = neededFormulas(sheetText ?? '')
@@ -86,9 +89,9 @@ export async function writeCard(
   say(...linesOf(decision, rules.near, dry))
   if (dry || (!adds.length && !fills.length)) return { ...result, ok: true }
 
-  if (!sheetPath) return leave('could not find the Runsheet sheet inside the workbook -- left alone')
+  if (!sheetPath) return leaveAlone('could not find the Runsheet sheet inside the workbook -- left alone')
   const setupPath = added.length ? await sheetPart(bytes, 'Set Up Sheet') : null
-  if (added.length && !setupPath) return leave('could not find the Set Up Sheet inside the workbook -- left alone')
+  if (added.length && !setupPath) return leaveAlone('could not find the Set Up Sheet inside the workbook -- left alone')
   const written = await apply(bytes, sheetPath, decision, { places: grid, added, setupPath })
   const { lines, ok } = readBack(await reader(written.bytes), decision, written.keptFormulas)
   say(...lines)

@@ -66,17 +66,17 @@ export function decide(
     const beside = keyOnCard(grid.existing, v) ? undefined : callNear(v, grid.calls, near)
     return beside ? [{ v, beside }] : []
   })
-  const going = own.filter(v => !held.some(each => each.v === v))
-  const taken = newColumns(going, grid, colMap(grid.headers, canon), canon)
-  const cols = colMap([...grid.headers, ...taken.map(({ col, name }) => ({ col, part: name }))], canon)
-  const made = plan({ cols, existing: grid.existing, free: grid.free }, going)
+  const toWrite = own.filter(v => !held.some(each => each.v === v))
+  const newOnes = newColumns(toWrite, grid, colMap(grid.headers, canon), canon)
+  const cols = colMap([...grid.headers, ...newOnes.map(({ col, name }) => ({ col, part: name }))], canon)
+  const made = plan({ cols, existing: grid.existing, free: grid.free }, toWrite)
   const filled = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
   const isHidden = ({ row }: PlannedRow) => filtered.has(row) || filtered.has(row + 1)
   const hidden = [...made.adds, ...filled].filter(isHidden)
   const [adds, fills] = [made.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
   const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
-  const added = taken.filter(({ col }) => used.has(col))
-  return { ...made, adds, fills, hidden, elsewhere, held, added, isFull: taken.length === grid.slots.length }
+  const added = newOnes.filter(({ col }) => used.has(col))
+  return { ...made, adds, fills, hidden, elsewhere, held, added, isFull: newOnes.length === grid.slots.length }
 }
 
 /** The call on the card that this one probably is: its date is the same, or up to `near` days earlier. */

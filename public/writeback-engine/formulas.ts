@@ -63,14 +63,14 @@ function sharedFormulas(sheet: string): { holder: Sharer | null; sharers: Sharer
 
 const canMove = (formula: string) => shifted(formula, 0, 0) !== null
 
-function boxOf(places: Place[]): string {
+function rangeOf(places: Place[]): string {
   const [columns, rows] = [places.map(({ column }) => column), places.map(({ row }) => row)]
   const [from, to] = [Math.min, Math.max].map(end => colLet(end(...columns)) + end(...rows))
   return from === to ? from! : `${from}:${to}`
 }
 
 /** Makes a sheet ready for figures in the cells of `written`: formulas that they hold for others move to the first cell that keeps its formula. */
-export function passOn(sheet: string, written: Set<string>): string {
+export function moveFormulas(sheet: string, written: Set<string>): string {
   const edits: { at: number; whole: string; next: string }[] = []
   for (const { holder, sharers } of sharedFormulas(sheet)) {
     if (!holder || !written.has(holder.reference)) continue
@@ -79,7 +79,7 @@ export function passOn(sheet: string, written: Set<string>): string {
     if (heir) {
       const formula = shifted(holder.formula, heir.row - holder.row, heir.column - holder.column)
       if (formula === null) continue
-      const tag = holder.tag.replace(/(\sref\s*=\s*)(["']).*?\2/, `$1"${boxOf(rest)}"`)
+      const tag = holder.tag.replace(/(\sref\s*=\s*)(["']).*?\2/, `$1"${rangeOf(rest)}"`)
       edits.push({ ...heir, next: `${tag}${formula}</f>` })
     }
     edits.push({ ...holder, next: '' })

@@ -12,7 +12,7 @@ import {
 } from '../workbook-reader/runsheet/grid.ts'
 import { parseShelf } from '../workbook-reader/runsheet/shelf.ts'
 import { cellAt, valueAt, type WorkBook, type WorkSheet } from './book.ts'
-import { freeRows, isWrittenOn, settled, takeCalls, type Call } from './calls.ts'
+import { freeRows, isWrittenOn, noteCalls, withRightYear, type Call } from './calls.ts'
 import { squash } from './columns.ts'
 
 export interface Heading {
@@ -77,7 +77,7 @@ export function readGrid(book: WorkBook): Grid | null {
   // A row whose week is a formula, and that has nothing else, still waits for its call.
   const isWaiting = ({ row, date, unread }: GridCall) =>
     !date && !unread && !!cellAt(sheet, row, dates.week)?.f && !isWrittenOn(sheet, row, headings)
-  const calls = (layout ? callsOn(rows, layout) : []).filter(call => !isWaiting(call)).map(settled)
+  const calls = (layout ? callsOn(rows, layout) : []).filter(call => !isWaiting(call)).map(withRightYear)
   const grid: Grid = {
     ...headings,
     heads,
@@ -91,7 +91,7 @@ export function readGrid(book: WorkBook): Grid | null {
     rowsOf: new Map(),
   }
   if (layout) grid.free = freeRows(calls, sheet, grid, sumsOn(rows, layout))
-  takeCalls(calls, sheet, grid)
+  noteCalls(calls, sheet, grid)
   return grid
 }
 

@@ -1,6 +1,6 @@
 // Opens the page for the person who has signed in, with the territories that they can choose.
 import { rnFetchAll } from '../data/index.ts'
-import { boxOf, client, noAccess, readTerritories, startLater, takesFiles } from '../page/index.ts'
+import { acceptFiles, boxOf, client, noAccess, readTerritories, startLater } from '../page/index.ts'
 import { rnIsAdmin, rnIsoOf, rnMidday, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { showFolder } from './folder.ts'
@@ -56,7 +56,7 @@ function leadBack(): void {
 
 export function wireChoices(): void {
   $('terr').addEventListener('change', leadBack)
-  takesFiles($('drop'), boxOf('files'), files =>
+  acceptFiles($('drop'), boxOf('files'), files =>
     run(files.map(file => ({ name: file.name, read: async () => new Uint8Array(await file.arrayBuffer()) }))),
   )
 }

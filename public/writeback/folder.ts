@@ -1,6 +1,6 @@
 // The folder in which somebody keeps their cards, the stores' Excel workbooks. The browser remembers it for each login, and asks at the press whether
 // the page may use it.
-import { pressed, tell } from '../page/index.ts'
+import { tell, withButtonOff } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { problemOf, run, type Card } from './run.ts'
 import { page } from './state.ts'
@@ -123,5 +123,5 @@ function inFolder(handle: FileSystemFileHandle): Card {
 
 export function wireFolder(): void {
   $('folderPick').addEventListener('click', () => void pickFolder())
-  $('folderRun').addEventListener('click', () => void pressed('folderRun', null, updateFolder))
+  $('folderRun').addEventListener('click', () => void withButtonOff('folderRun', null, updateFolder))
 }

@@ -1,10 +1,10 @@
 // Reads what a run needs, as it is on file just now. With half of it, or with the device's copy, a call could get onto another store's card, or older
 // counts onto the right one.
-import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { withoutZeros, type Context, type Visit } from '../writeback-engine/index.ts'
 
-function given<T>(reading: Reading & { data: T }): T {
+function dataOrThrow<T>(reading: ReadResult & { data: T }): T {
   if (!isLive(reading)) throw new Error(reading.error?.message ?? NO_SIGNAL)
   return reading.data
 }
@@ -13,7 +13,7 @@ export async function readTerritory(
   territory: string,
   from: string,
 ): Promise<Pick<Context, 'accts' | 'noOf' | 'visits'>> {
-  const accts = given(
+  const accts = dataOrThrow(
     await rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('territory_id', territory)),
   )
   const ids = accts.map(({ id }) => id)
@@ -37,10 +37,10 @@ export async function readTerritory(
       ),
     ),
   ])
-  const noOf = new Map(given(numbers).map(({ account_id, account_no }) => [account_id, withoutZeros(account_no)]))
-  const lines = given(
+  const noOf = new Map(dataOrThrow(numbers).map(({ account_id, account_no }) => [account_id, withoutZeros(account_no)]))
+  const lines = dataOrThrow(
     await forIds(
-      given(calls).map(({ id }) => id),
+      dataOrThrow(calls).map(({ id }) => id),
       some =>
         rnFetchAll(() =>
           client

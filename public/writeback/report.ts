@@ -1,5 +1,5 @@
 // What happened to each card, and the downloads.
-import { whileOff } from '../page/index.ts'
+import { withControlsOff } from '../page/index.ts'
 import { download, usDate } from '../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
@@ -62,7 +62,7 @@ function totals(outcomes: Outcome[]): Markup {
   }${problems > 0 && html` · <span class="bad">${problems} left alone</span>`}`
 }
 
-function hand(button: HTMLButtonElement): void {
+function downloadOne(button: HTMLButtonElement): void {
   const { name, bytes } = page.OUTS[Number(button.dataset['out'])]!
   download(name, new Blob([bytes], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' }))
   button.textContent = 'Downloaded'
@@ -71,25 +71,25 @@ function hand(button: HTMLButtonElement): void {
 const buttons = () => $('cards').querySelectorAll<HTMLButtonElement>('[data-out]')
 
 /** A browser drops downloads that come in a burst. */
-const pause = () => new Promise(done => setTimeout(done, 450))
+const pauseBetween = () => new Promise(done => setTimeout(done, 450))
 
 async function downloadAll(): Promise<void> {
   const outs = page.OUTS
   for (const button of buttons()) {
     // Another run has put its own workbooks in their place.
     if (page.OUTS !== outs) return
-    hand(button)
-    await pause()
+    downloadOne(button)
+    await pauseBetween()
   }
 }
 
 export function wireDownloads(): void {
   $('cards').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLButtonElement>('[data-out]')
-    if (button) hand(button)
+    if (button) downloadOne(button)
   })
   $('downloadAll').addEventListener('click', async () => {
-    await whileOff([$<HTMLButtonElement>('downloadAll')], downloadAll)
+    await withControlsOff([$<HTMLButtonElement>('downloadAll')], downloadAll)
     $('downloadAll').textContent = 'Download all again'
   })
 }

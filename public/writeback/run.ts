@@ -1,6 +1,6 @@
 // One run over many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
-import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
+import { boxOf, client, numberIn, tell, withViewLocked } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
 import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
@@ -31,7 +31,7 @@ export async function run(chosen: Card[]): Promise<void> {
   if (!cards.length) return tell('msg', 'Those are not .xlsx runsheets.')
   if (!territory) return tell('msg', 'No territory to read visits for.')
   if (!from) return tell('msg', 'Say which date to read visits from.')
-  await acting('choices', async () => {
+  await withViewLocked('choices', async () => {
     tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
     try {
       const read = await readTerritory(territory, from)
@@ -44,7 +44,7 @@ export async function run(chosen: Card[]): Promise<void> {
         canon: RN_CANON && (part => rnCanonRow(part)?.part_no ?? ''),
       })
       showResult(outcomes, { visits: read.visits.length, from })
-      tell('msg', closing(outcomes), 'ok')
+      tell('msg', closingWords(outcomes), 'ok')
       $('result').scrollIntoView({ block: 'nearest' })
     } catch (error) {
       tell('msg', `Could not read the visits: ${problemOf(error)}`)
@@ -92,7 +92,7 @@ const notSaved = (error: unknown) =>
     ? 'NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.'
     : `NOT saved: ${problemOf(error)}`
 
-function closing(outcomes: Outcome[]): string {
+function closingWords(outcomes: Outcome[]): string {
   const updated = outcomes.filter(({ state }) => state === 'updated')
   if (!updated.length) return 'Done. No card needed anything added.'
   return page.OUTS.length

@@ -10,7 +10,7 @@ const handed = new Set([
   'public/checkin/period/read.ts',
   'public/dashboard/read.ts',
   'public/data/client.ts',
-  'public/data/known.ts',
+  'public/data/save-rows.ts',
 ])
 
 /** No row is there, a function has a sentence for what it was handed or needs more than nothing, or the filter follows elsewhere. */

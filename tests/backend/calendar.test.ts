@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { workOf, type Call } from '../../public/calendar/series/work.ts'
+import { planChanges, type Call } from '../../public/calendar/series/plan-changes.ts'
 import { rnAddDays } from '../../public/session/index.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, whileUncommitted } from './make.ts'
@@ -273,7 +273,7 @@ test('who reads the plan has it written as far ahead as its calendar would, once
       [territory.id],
     )
   const before = await plan()
-  const wanted = workOf(
+  const wanted = planChanges(
     { accounts: accounts as never, settings: settings as never, calls: before as unknown as Call[] },
     today,
   ).add.map(({ account, day }) => `${account.id} ${day}`)

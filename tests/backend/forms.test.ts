@@ -1,7 +1,7 @@
 // What a form saves of its rows, when others save theirs at the same moment.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { inDoubt, saveRows, standsNow, type Client } from '../../public/data/index.ts'
+import { inDoubt, saveRows, sayValueNow, type Client } from '../../public/data/index.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from './make.ts'
 
@@ -162,7 +162,7 @@ test('what one has taken off comes back only by whoever was told, and by name', 
     const found = Object.keys(key).length ? { distributor_id, ...key } : { id: file.id }
     const row = { key: found, now, known: stood, rest: { distributor_id, ...rest } }
     const save = async () => {
-      const telling = (field: string, stands: unknown) => standsNow(field, stands, said === 'it' ? '' : said)
+      const telling = (field: string, stands: unknown) => sayValueNow(field, stands, said === 'it' ? '' : said)
       const { data, error } = await saveRows(admin, table, [row as never], telling)
       return error ? error.message : data!.length
     }

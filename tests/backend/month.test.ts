@@ -8,7 +8,7 @@ import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
 import { reckon } from '../../public/dashboard/quotas/reckon.ts'
 import { planWeeks, type Plan } from '../../public/dashboard/quotas/years.ts'
-import { readTold, toldIn } from '../../public/dashboard/read.ts'
+import { readSales, salesIn } from '../../public/dashboard/read.ts'
 import { weekSales } from '../../public/dashboard/sales.ts'
 import { forgetFigures, monthsOf } from '../../public/history/figures.ts'
 import { mergeLive } from '../../public/history/live.ts'
@@ -164,7 +164,7 @@ test.each([
   // The tracker and its quotas by week, the report by calendar month.
   const plan = { first_week_ending: rnAddDays(before, 7), weeks: 5, quota: 1 } as Plan
   const weeks = planWeeks(plan)
-  const { data } = await readTold(rep.client, ...filedWithin({ list: weeks }), territory.id)
+  const { data } = await readSales(rep.client, ...filedWithin({ list: weeks }), territory.id)
   const app = appFigures(data, [{ id: store.id, name: '', territory_id: territory.id }], new Map()).get(territory.id)!
   const live = await rep.client.rpc('rn_report_live_months', { p_with_test: true })
   mergeLive(live.data)
@@ -176,7 +176,7 @@ test.each([
   )
   for (const { year, month, net } of months) expect(monthsOf(year, () => true, 'purchases')[month - 1]).toBe(net)
   const net = totOf(months, 'net')
-  expect(totOf(weekSales(toldIn({ list: weeks }, data).weeks), 'regNet')).toBe(net)
+  expect(totOf(weekSales(salesIn({ list: weeks }, data).weeks), 'regNet')).toBe(net)
   expect(reckon(plan, { stored: new Map(), app }, '2027-01-01', [1, 0, 0, 0]).sales.sales).toBe(net)
 })
 

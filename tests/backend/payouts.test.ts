@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
-import { readTold, toldIn } from '../../public/dashboard/read.ts'
+import { readSales, salesIn } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
 import { filedWithin } from '../../public/session/dates/filed.ts'
 import { readPaid } from '../../public/session/documents/payouts.ts'
@@ -86,7 +86,7 @@ test('after a change of the day that closes the week, everybody still counts pay
           page: sum(all.data.lines.map(line => line.paid)),
           others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
           called: totOf(
-            toldIn({ list: [week] }, (await readTold(client, ...filedWithin({ list: [week] }), null)).data).weeks,
+            salesIn({ list: [week] }, (await readSales(client, ...filedWithin({ list: [week] }), null)).data).weeks,
             'calls',
           ),
           home: (home as { spiff_paid: number }).spiff_paid,

@@ -4,11 +4,11 @@ import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { soldParts, totals, type ShelfLine } from '../../public/dashboard/account/sold.ts'
-import { movedOf, type SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
+import { soldTotals, type SoldPart } from '../../public/dashboard/cards/sold-rows.ts'
 import { appFigures } from '../../public/dashboard/quotas/app.ts'
-import { priceSlips, readOldCalls, readTold } from '../../public/dashboard/read.ts'
+import { priceSlips, readOldCalls, readSales } from '../../public/dashboard/read.ts'
 import { cardsOf } from '../../public/dashboard/runsheets.ts'
-import { booksOf, countedSlips, ownOf, slipSales, weeksOf } from '../../public/dashboard/sales.ts'
+import { byTerritory, countedSlips, salesOf, slipSales, weeksOf } from '../../public/dashboard/sales.ts'
 import { spanWeeks } from '../../public/dashboard/span.ts'
 import { rnFetchAll } from '../../public/data/index.ts'
 import { filedWithin, rnInternalRead, sum, totOf } from '../../public/session/index.ts'
@@ -56,7 +56,7 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
   const names = new Map(ACCTS.map(({ id, name }) => [id, name]))
 
   const [{ data: DATA }, old] = await Promise.all([
-    readTold(client, ...filedWithin({ list: weeks }), null),
+    readSales(client, ...filedWithin({ list: weeks }), null),
     readOldCalls(client, weeks, {}),
   ])
   const CARDS = cardsOf(old.data, weeks)
@@ -66,8 +66,8 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
   const asked = await backend.sql(plain, [weeks[0], weeks.at(-1)])
 
   const seen = { weeks: 0, cards: 0, overlaps: 0 }
-  for (const book of booksOf(territories!, ACCTS)) {
-    const shown = weeksOf(weeks, ownOf(book, counted, slips, { DATA, CARDS }))
+  for (const book of byTerritory(territories!, ACCTS)) {
+    const shown = weeksOf(weeks, salesOf(book, counted, slips, { DATA, CARDS }))
     for (const { week, reg, regNet, oem, oemNet } of shown) {
       const told = asked.find(row => row.territory_id === book.terr.id && row.week === week)
       if (!told) {
@@ -137,7 +137,7 @@ test('an account’s page and the database agree on what left its shelf', async 
         ]),
       ),
     )
-    const { shelves, ...asked } = movedOf(data as SoldPart[])
+    const { shelves, ...asked } = soldTotals(data as SoldPart[])
     expect(totals(parts), name).toEqual(asked)
     measured.push(shelves)
   }

@@ -13,9 +13,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
 import { serveFiles } from '../../backend/files.ts'
-import { administrators, welcome } from '../../backend/founder.ts'
+import { administrators, passwordLinkFor } from '../../backend/founder.ts'
 import { newKeys } from '../../backend/keys.ts'
-import { takeFolder } from '../../backend/lock.ts'
+import { lockFolder } from '../../backend/lock.ts'
 import { readSettings } from '../../backend/settings.ts'
 import { freePort } from '../port.ts'
 import { freshEngine, testBackend } from './kit.ts'
@@ -67,7 +67,7 @@ test('each wrong setting ends the start with one sentence that names it', async 
   for (const one of [unmounted, moved]) writeFileSync(join(one, 'keys.json'), JSON.stringify(newKeys()))
   writeFileSync(file, '')
   symlinkSync(folder, link)
-  expect(takeFolder(folder)).toBe(true)
+  expect(lockFolder(folder)).toBe(true)
   const cases: [Record<string, string>, string][] = [
     [{ PORT: 'abc' }, 'PORT takes a port from 1 to 65535, not "abc".'],
     [
@@ -181,14 +181,14 @@ test('of several that start at once one has the folder, and a killed one leaves 
     }),
   )
   expect(takers.filter(({ has }) => has)).toHaveLength(1)
-  expect(takeFolder(dir)).toBe(false)
+  expect(lockFolder(dir)).toBe(false)
   await Promise.all(
     takers.map(({ child }) => {
       child.kill('SIGKILL')
       return once(child, 'close')
     }),
   )
-  expect(takeFolder(dir)).toBe(true)
+  expect(lockFolder(dir)).toBe(true)
 })
 
 test('one address answers for files and backend, and its pages ask there', async () => {
@@ -219,10 +219,10 @@ test('the first administrator is made with the distributor and gets in by a link
   const backend = await testBackend()
   const eva = { email: 'eva@north.example', distributor: 'North Supply' }
   const app = 'http://localhost:4170/'
-  const link = () => welcome(backend.pool, eva, backend.url, app)
+  const link = () => passwordLinkFor(backend.pool, eva, backend.url, app)
   await link()
   // Typed anew for a second start, the name may differ in its capitals.
-  await welcome(backend.pool, { ...eva, distributor: 'NORTH Supply' }, backend.url, app)
+  await passwordLinkFor(backend.pool, { ...eva, distributor: 'NORTH Supply' }, backend.url, app)
   const address = new URL((await link())!)
   expect(address.origin + address.pathname).toBe(`${app}app.html`)
   const { type, token_hash } = Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
@@ -236,7 +236,7 @@ test('the first administrator is made with the distributor and gets in by a link
     await fetch(`${backend.url}/rest/v1/profiles?select=email,role,distributors(name)`, { headers })
   ).json()
   expect(profiles).toEqual([{ email: eva.email, role: 'distributor_admin', distributors: { name: eva.distributor } }])
-  await expect(welcome(backend.pool, { ...eva, distributor: 'South' }, backend.url, app)).rejects.toThrow(
+  await expect(passwordLinkFor(backend.pool, { ...eva, distributor: 'South' }, backend.url, app)).rejects.toThrow(
     'eva@north.example is a login of North Supply. Name that in DISTRIBUTOR, or another address in ADMIN_EMAIL.',
   )
 
@@ -244,7 +244,7 @@ test('the first administrator is made with the distributor and gets in by a link
   // Whoever has lost it since is let in again, and nobody new.
   expect(await link()).toContain('#type=recovery&')
   const ivy = { ...eva, email: 'ivy@north.example' }
-  expect(await welcome(backend.pool, ivy, backend.url, app)).toBeNull()
+  expect(await passwordLinkFor(backend.pool, ivy, backend.url, app)).toBeNull()
   expect(await administrators(backend.pool, 'north supply')).toEqual([eva.email])
   expect(
     await backend.sql(
@@ -257,9 +257,9 @@ test('the first administrator is made with the distributor and gets in by a link
   await backend.sql(`
     insert into profiles (id, email, role, distributor_id)
     select u.id, u.email, 'fieldhand', d.id from auth.users u, distributors d where u.email like 'rex@%'`)
-  expect(await welcome(backend.pool, ivy, backend.url, app)).toBeNull()
+  expect(await passwordLinkFor(backend.pool, ivy, backend.url, app)).toBeNull()
   await backend.sql('delete from auth.users where email = $1', [eva.email])
-  expect(await welcome(backend.pool, ivy, backend.url, app)).toContain('#type=recovery&')
+  expect(await passwordLinkFor(backend.pool, ivy, backend.url, app)).toContain('#type=recovery&')
   expect(await backend.sql('select email, role from profiles order by email')).toEqual([
     { email: ivy.email, role: 'distributor_admin' },
     { email: 'rex@north.example', role: 'fieldhand' },

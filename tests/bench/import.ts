@@ -1,6 +1,6 @@
 // How long the import page takes for 5,000 products on five price lists, compared with only sending the same rows, 5,000 in each request.
 import { build } from 'vite'
-import { lots } from '../../public/data/paged.ts'
+import { batches } from '../../public/data/paged.ts'
 import { aDistributor, type Row } from '../backend/make.ts'
 import { keep, loginOf, testSite } from '../pages/kit.ts'
 import { masterHeadings, workbook } from '../pages/workbook.ts'
@@ -82,7 +82,11 @@ export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
           }
           return performance.now() - start
         },
-        { tables, bodies: rows.map(table => lots(table, 5000).map(some => JSON.stringify(some))), token: admin.token },
+        {
+          tables,
+          bodies: rows.map(table => batches(table, 5000).map(some => JSON.stringify(some))),
+          token: admin.token,
+        },
       )
 
     const times: [number, number][] = []

@@ -1228,7 +1228,7 @@ describe('held work', () => {
     expect(await days()).toEqual([today, today])
     await tell(now - aDay, aDay)
     expect(await days()).toEqual([yesterday, today])
-    await inPage(page, ({ data }) => data.rnOutbox.putRight())
+    await inPage(page, ({ data }) => data.rnOutbox.correctDates())
     await tell(now + aDay, -2 * aDay)
     expect(await days()).toEqual([yesterday, yesterday])
   })
@@ -1257,7 +1257,7 @@ describe('held work', () => {
     await enter('Moe')
     const owners = await inPage(page, async ({ data: { rnOutbox } }) => {
       const [count] = await rnOutbox.all()
-      await rnOutbox.date(count as never, '2026-10-12')
+      await rnOutbox.moveToDay(count as never, '2026-10-12')
       return (await rnOutbox.all()).map(({ by, label }) => [by, label.visit_date])
     })
     expect(owners).toEqual(Array(2).fill(['Rae', '2026-10-12']))

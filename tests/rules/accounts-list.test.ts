@@ -11,7 +11,7 @@ import {
   type Order,
   type Store,
 } from '../../public/accounts/list/stores.ts'
-import { requested, summary } from '../../public/accounts/list/summary.ts'
+import { requestClauses, summary } from '../../public/accounts/list/summary.ts'
 import type { Account, AccountRequest, Settings } from '../../public/accounts/state.ts'
 import type { Markup } from '../../public/theme/index.ts'
 
@@ -159,7 +159,7 @@ describe('the line above the list', () => {
       declined_at: null,
       account_no: null,
     })
-    const clauses = requested(
+    const clauses = requestClauses(
       [request('<Gray>', 'requested'), request('Hill', 'declined', 'too far'), request('Iris', 'declined')],
       ({ id }) => id === 'Iris',
     )
@@ -167,7 +167,7 @@ describe('the line above the list', () => {
       'waiting for approval: &lt;Gray&gt; (asked 9/24/2026)',
       'declined: Hill — too far, Iris clear',
     ])
-    expect(requested([], () => true)).toEqual([false, false])
+    expect(requestClauses([], () => true)).toEqual([false, false])
   })
 })
 

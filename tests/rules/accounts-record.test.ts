@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { foldContacts, lacksTitle, liveOf, proposedRole } from '../../public/accounts/contacts/live.ts'
+import { foldContacts, lacksTitle, liveOf, proposedRole } from '../../public/accounts/contacts/records.ts'
 import {
   liveOf as livePeople,
   mergeSpiff,
@@ -8,7 +8,7 @@ import {
   type Person,
 } from '../../public/accounts/people/roster.ts'
 import { proofOf } from '../../public/accounts/retire/proof.ts'
-import { FIELDS, hasAnything, shown, stored } from '../../public/accounts/settings/fields.ts'
+import { boxText, FIELDS, hasAnything, valueToStore } from '../../public/accounts/settings/fields.ts'
 
 const field = (column: string) => FIELDS.find(one => one.column === column)!
 
@@ -24,7 +24,7 @@ test.each([
   ['phone', '  ', null, ''],
   ['account_no', ' 0052 ', '0052', '0052'],
 ])('%s typed as "%s" is stored as %s', (column, typed, kept, read) => {
-  expect([stored(field(column), typed), shown(field(column), { [column]: kept })]).toEqual([kept, read])
+  expect([valueToStore(field(column), typed), boxText(field(column), { [column]: kept })]).toEqual([kept, read])
 })
 
 test('a form has something in it once a field says something; 0 does, ticks do not', () => {

@@ -1,11 +1,11 @@
 import { createClient } from '@supabase/supabase-js'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { budgetOf, fiscalStart } from '../../public/accounts/budget/months.ts'
-import { saveCard, settle, type RecordCard } from '../../public/accounts/record/cards.ts'
+import { noteSaved, saveCard, type RecordCard } from '../../public/accounts/record/cards.ts'
 import { incTriplet, shelf, type Line } from '../../public/accounts/shelf/lines.ts'
 import { pmoney, priceRow } from '../../public/accounts/shelf/pricing.ts'
 import { shelfTable } from '../../public/accounts/shelf/rows.ts'
-import { saveShelf, shelfNow, type Stand } from '../../public/accounts/shelf/save.ts'
+import { saveShelf, shelfNow, type LineToSave } from '../../public/accounts/shelf/save.ts'
 import { page, type Account, type Product, type ShelfLine } from '../../public/accounts/state.ts'
 
 type Row = Record<string, unknown>
@@ -75,7 +75,7 @@ vi.mock('../../public/page/client.ts', () => ({
 const account = { id: 'store', distributor_id: 'd' } as Account
 const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
 const stored = () => server.tables.rn_account_products!.map(({ part_no }) => part_no)
-const card: RecordCard<Stand[]> = { state: shelfNow, save: (...step) => saveShelf(...step, () => {}) }
+const card: RecordCard<LineToSave[]> = { state: shelfNow, save: (...step) => saveShelf(...step, () => {}) }
 const save = () => saveCard(card, account)
 
 /** As the page stands once the record is open. */
@@ -89,7 +89,7 @@ function open(rows: ShelfLine[]): void {
     SPIFF_PENDING: new Map(),
     SPIFF_SHOWN: new Map(),
   })
-  settle(card, shelfNow())
+  noteSaved(card, shelfNow())
 }
 
 beforeEach(() => {

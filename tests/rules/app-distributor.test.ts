@@ -16,10 +16,10 @@ import {
 import {
   bandsProblem,
   isPrefix,
-  lateWords,
   proposedPrefix,
   readRules,
   rulesShown,
+  weekEndWords,
   withAddress,
 } from '../../public/app/settings/values.ts'
 
@@ -45,7 +45,7 @@ describe('the settings', () => {
   })
 
   test('which days still belong to the week before is what happens to their work', () => {
-    expect(lateWords('0')).toBe('What is done on Monday and Tuesday still counts in the week that ended on Sunday.')
+    expect(weekEndWords('0')).toBe('What is done on Monday and Tuesday still counts in the week that ended on Sunday.')
     rnSetWeekEnd(0)
     expect(['2026-10-05', '2026-10-06', '2026-10-07'].map(rnPayWeek)).toEqual([
       '2026-10-04',

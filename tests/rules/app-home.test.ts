@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { callsOpen, onHand, paidOut, planned, turnedIn } from '../../public/app/figures.ts'
-import { gridWords, rollUp, type Known, type Rollup } from '../../public/app/distributor/sums.ts'
+import { callsOpen, onHandWords, paidOutWords, plannedWords, turnedInWords } from '../../public/app/figures.ts'
+import { gridWords, rollUp, type GridFigures, type Rollup } from '../../public/app/distributor/sums.ts'
 import type { Markup } from '../../public/theme/index.ts'
 import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/home/today.ts'
 
@@ -104,14 +104,14 @@ test('a visit is with the warehouse when an order waits there and nothing is lef
 })
 
 test('the words of the figures', () => {
-  expect([paidOut(412.5), paidOut(0), onHand(1), onHand(2), onHand(0)]).toEqual([
+  expect([paidOutWords(412.5), paidOutWords(0), onHandWords(1), onHandWords(2), onHandWords(0)]).toEqual([
     '$412.50 this week',
     'nothing this week',
     '1 part on hand',
     '2 parts on hand',
     'nothing counted',
   ])
-  expect([planned(3, 1), planned(3, 0), planned(0, 0)].map(read)).toEqual([
+  expect([plannedWords(3, 1), plannedWords(3, 0), plannedWords(0, 0)].map(read)).toEqual([
     '3 planned · *1 overdue*',
     '3 planned',
     'nothing planned',
@@ -122,9 +122,9 @@ test('the words of the figures', () => {
     'ready',
   ])
   expect([
-    turnedIn({ submitted_at: today }, '2026-09-18'),
-    turnedIn({ submitted_at: null }, '2026-09-18'),
-    turnedIn(null, null),
+    turnedInWords({ submitted_at: today }, '2026-09-18'),
+    turnedInWords({ submitted_at: null }, '2026-09-18'),
+    turnedInWords(null, null),
   ]).toEqual(['turned in', 'this period started · last turned in 09/18', 'this period open'])
 })
 
@@ -183,7 +183,7 @@ describe('the distributor’s figures', () => {
   })
 
   test('are told only once they are known', () => {
-    const nothing: Known = {
+    const nothing: GridFigures = {
       territories: 0,
       reached: 0,
       accounts: null,

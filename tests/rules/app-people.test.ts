@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { isOn, placePeople, toldApart } from '../../public/app/people/places.ts'
+import { placePeople, runsOrCovers, toldApart } from '../../public/app/people/places.ts'
 import type { Assignment, Person, Store } from '../../public/app/state.ts'
 import { groupPlan } from '../../public/app/people/groups.ts'
 import {
@@ -8,8 +8,8 @@ import {
   internalQuestion,
   internalStale,
 } from '../../public/app/territories/throw-away.ts'
-import { refusal, removal } from '../../public/page/written.ts'
-import { lots } from '../../public/data/paged.ts'
+import { deleteRefusal, refusal } from '../../public/page/write-outcome.ts'
+import { batches } from '../../public/data/paged.ts'
 
 const today = '2026-09-25'
 const person = (name: string, role: string, rest: Partial<Person> = {}): Person => ({
@@ -59,7 +59,7 @@ describe('where people stand', () => {
     ['a driver who stands on it', dee, [], false],
     ['a store login that carries it', pat, [], false],
   ])('%s', (_, who, rows, on) => {
-    expect(isOn(who, '12', rows, today)).toBe(on)
+    expect(runsOrCovers(who, '12', rows, today)).toBe(on)
   })
 
   test('the tree holds everybody once, and those who run or cover a territory there as well', () => {
@@ -160,11 +160,11 @@ describe('what became of a write', () => {
     ['nobody can say', rows(0), lost, 'the server refused'],
     ['refused', lost, rows(0), 'the server refused'],
   ])('a delete: %s', async (_, answer, left, problem) => {
-    expect(await removal(answer, 2, () => Promise.resolve(left))).toBe(problem)
+    expect(await deleteRefusal(answer, 2, () => Promise.resolve(left))).toBe(problem)
   })
 
   test('a long list of ids travels in lots', () => {
-    expect(lots(Array.from({ length: 301 }, (_, i) => i)).map(some => some.length)).toEqual([150, 150, 1])
-    expect(lots([])).toEqual([])
+    expect(batches(Array.from({ length: 301 }, (_, i) => i)).map(some => some.length)).toEqual([150, 150, 1])
+    expect(batches([])).toEqual([])
   })
 })

@@ -7,7 +7,7 @@ import {
   type OnFile,
   type Reviewed,
 } from '../../public/accounts/bulk/cards.ts'
-import { shelfNotes, visitNote } from '../../public/accounts/bulk/landed.ts'
+import { shelfNotes, visitNote } from '../../public/accounts/bulk/log-lines.ts'
 import { applyPartDecisions, scanUnknownParts, type Unknown } from '../../public/accounts/bulk/parts.ts'
 import { matchList } from '../../public/accounts/bulk/price-list.ts'
 import { cardConflicts, cardFill, dropCountsCoveredByRoster } from '../../public/accounts/bulk/settings.ts'

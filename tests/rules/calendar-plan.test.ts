@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Call } from '../../public/calendar/series/work.ts'
+import type { Call } from '../../public/calendar/series/plan-changes.ts'
 import { planShift } from '../../public/calendar/shift/plan.ts'
 
 const today = '2026-09-28'

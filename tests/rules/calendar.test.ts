@@ -1,13 +1,13 @@
 import { describe, expect, test } from 'vitest'
 import { expectedDates, nextFree } from '../../public/calendar/series/dates.ts'
-import { another } from '../../public/calendar/series/follow.ts'
+import { withFrequency } from '../../public/calendar/series/follow.ts'
 import { madeCalls, openCalls } from '../../public/calendar/series/made.ts'
-import { seedsOf, workOf, type Call } from '../../public/calendar/series/work.ts'
-import { isMeant, nextCalls, poolMembers } from '../../public/calendar/grid/members.ts'
+import { planChanges, seedsOf, type Call } from '../../public/calendar/series/plan-changes.ts'
+import { matchesSearch, nextCalls, poolMembers } from '../../public/calendar/grid/members.ts'
 import {
   inMonth,
+  nextFocus,
   shownDays,
-  stepped,
   viewDays,
   viewLabel,
   weekEndsInView,
@@ -59,7 +59,7 @@ const byHand = { pinned: true }
 describe('what a plan lacks and has too much of', () => {
   /** Every 4 weeks from today: 9/28, 10/26, 11/23, 12/21. */
   const work = (calls: Call[], series = every(4)) => {
-    const { add, drop, unpin } = workOf({ accounts: [A], settings: new Map([['A', series]]), calls }, today)
+    const { add, drop, unpin } = planChanges({ accounts: [A], settings: new Map([['A', series]]), calls }, today)
     return {
       add: add.map(({ day }) => day.slice(5)),
       drop: drop.map(({ planned_on }) => planned_on.slice(5)),
@@ -123,9 +123,12 @@ test('another frequency begins with the call that it was chosen on, and none lea
   const weekly = every(1)
   const calls = expectedDates(weekly, today, rnAddDays(today, 84)).map(day => due(day))
   const chosen = (weeks: number | null) => {
-    const own = another(calls, weekly, calls[2]!, weeks, today)
+    const own = withFrequency(calls, weekly, calls[2]!, weeks, today)
     const settings = new Map([['A', every(weeks, weeks ? '2026-10-12' : today)]])
-    const { add, drop } = workOf({ accounts: [A], settings, calls: own.map(one => ({ ...calls[0]!, ...one })) }, today)
+    const { add, drop } = planChanges(
+      { accounts: [A], settings, calls: own.map(one => ({ ...calls[0]!, ...one })) },
+      today,
+    )
     expect(add).toEqual([])
     return own.filter(({ id }) => !drop.some(call => call.id === id)).map(({ planned_on }) => planned_on.slice(5))
   }
@@ -245,10 +248,10 @@ test('the days of a view, and what it is called', () => {
     inMonth(view('4'), '2026-10-20'),
   ]).toEqual([28, 42, false, true])
   expect([
-    stepped(view('day'), 1),
-    stepped(view('4'), -1),
-    stepped(view('month', '2026-01-31'), 1),
-    stepped(view('month', '2026-01-31'), -1),
+    nextFocus(view('day'), 1),
+    nextFocus(view('4'), -1),
+    nextFocus(view('month', '2026-01-31'), 1),
+    nextFocus(view('month', '2026-01-31'), -1),
   ]).toEqual(['2026-09-29', '2026-09-21', '2026-02-01', '2025-12-01'])
 })
 
@@ -271,7 +274,7 @@ test('the pool lists who was called longest ago first, and no store of the distr
   }
   const names = (more = {}, filter = '') =>
     poolMembers({ ...pool, ...more })
-      .filter(({ name }) => isMeant(name, filter))
+      .filter(({ name }) => matchesSearch(name, filter))
       .map(({ name }) => name)
       .join()
   expect([names(), names({ POOL_SORT: 'az' }), names({ SHOW_HIDDEN: true }), names({}, ' D')]).toEqual([

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { hearClock, momentHere, rnTrueNow, whenDone } from '../../public/data/clock.ts'
+import { hearClock, momentNow, rnTrueNow, whenDone } from '../../public/data/clock.ts'
 import { rnAwaitsInk, type Job } from '../../public/data/outbox.ts'
 import { redate } from '../../public/data/redate.ts'
 
@@ -38,7 +38,7 @@ test.each([
 ])('when something was done with a clock %s', (_, then, now, from, to) => {
   hear(morning)
   setClock(noon, then)
-  const made = momentHere()
+  const made = momentNow()
   hear(evening, now)
   const found = whenDone(made)
   expect(Math.abs(found.from - from)).toBeLessThan(5000)
@@ -48,7 +48,7 @@ test.each([
 test('what an answer has told of a wrong clock dates what was done by it, though that was set right since', () => {
   hear(morning)
   setClock(noon, in1970)
-  const made = momentHere()
+  const made = momentNow()
   hear(evening - minute, in1970)
   hear(evening)
   hear(evening + minute)
@@ -60,9 +60,9 @@ test('what an answer has told of a wrong clock dates what was done by it, though
 test('what was done stays at its moment while nothing answers, though the clock is set back', () => {
   hear(morning)
   setClock(noon)
-  const made = momentHere()
+  const made = momentNow()
   setClock(noon + 10 * minute, -3 * day)
-  expect(whenDone(made)).toMatchObject({ from: whenDone(made).said, to: whenDone(made).said })
+  expect(whenDone(made)).toMatchObject({ from: whenDone(made).noted, to: whenDone(made).noted })
   expect(Math.abs(whenDone(made).from - noon)).toBeLessThan(5000)
 })
 
@@ -98,7 +98,7 @@ test.each([
     rnTrueNow()
   }
   expect(Math.abs(rnTrueNow() - told)).toBeLessThan(2000)
-  const made = momentHere()
+  const made = momentNow()
   hear(now + minute, wrong)
   // Whatever the device took it for, the answer leaves just one moment.
   const { from, to } = whenDone(made)

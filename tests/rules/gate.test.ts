@@ -19,8 +19,8 @@ function works() {
 
 test('each asker has a turn after the other, however much one of them asks', async () => {
   const { begun, work, endOne } = works()
-  const { pass, waiting } = gate(1)
-  for (const name of ['a1', 'a2', 'a3', 'b1', 'a4', 'c1']) void pass({ who: name[0]! }, work(name))
+  const { run, waiting } = gate(1)
+  for (const name of ['a1', 'a2', 'a3', 'b1', 'a4', 'c1']) void run({ who: name[0]! }, work(name))
   expect([waiting(), waiting('a')]).toEqual([5, 3])
   for (let i = 0; i < 5; i++) await endOne()
   expect(begun).toEqual(['a1', 'a2', 'b1', 'c1', 'a3', 'a4'])
@@ -28,17 +28,17 @@ test('each asker has a turn after the other, however much one of them asks', asy
 
 test('who has left takes no turn, and is told so; what has begun ends', async () => {
   const { begun, work, endOne } = works()
-  const { pass, waiting } = gate(1)
+  const { run, waiting } = gate(1)
   let isGone = false
   const asker = { who: 'a', isLeft: () => isGone }
-  const first = pass(asker, work('first'))
-  const second = pass(asker, work('second')).catch(hasLeft)
-  void pass({ who: 'b' }, work('third'))
+  const first = run(asker, work('first'))
+  const second = run(asker, work('second')).catch(hasLeft)
+  void run({ who: 'b' }, work('third'))
   isGone = true
   expect([waiting(), waiting('a')]).toEqual([1, 0])
   await endOne()
   expect([await first, await second, begun]).toEqual([undefined, true, ['first', 'third']])
   await endOne()
-  void pass({ who: 'c' }, work('fourth'))
+  void run({ who: 'c' }, work('fourth'))
   expect(begun).toHaveLength(3)
 })

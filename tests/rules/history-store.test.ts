@@ -4,10 +4,10 @@ import {
   penetration,
   periodsOf,
   rate,
+  sharesWithin,
   spansOf,
   tally,
-  whole,
-  within,
+  wholeShares,
   type SpanRow,
 } from '../../public/history/store/spans.ts'
 
@@ -36,7 +36,7 @@ const single = { services_per_container: null }
 
 test('what a span is worth', () => {
   const tallied = (more?: Partial<SpanRow>, cost = 35) =>
-    tally(whole(spansOf([row('2026-09-01', '2026-09-15', 12, more)], today)), cost)
+    tally(wholeShares(spansOf([row('2026-09-01', '2026-09-15', 12, more)], today)), cost)
   const worth = { services: 24, partsRevenue: 720, partsGross: 276, laborRevenue: 1080, laborGross: 660 }
   expect(tallied()).toMatchObject({ ...worth, revenue: 1920, gross: 936, purchases: 444, incentives: 72 })
   expect(tallied({}, 45).gross).toBe(816)
@@ -78,7 +78,7 @@ describe('calls and months', () => {
   test('a span is shared out among months by its days', () => {
     const spans = spansOf([row('2026-08-21', '2026-09-03', 13, single)], today)
     const months = monthsOf(today)
-    const services = (month: number) => tally(within(months[month]!, spans), 35).services
+    const services = (month: number) => tally(sharesWithin(months[month]!, spans), 35).services
     expect([6, 7, 8, 9].map(services)).toEqual([0, 11, 2, 0])
     expect(months.map(({ to }) => to).slice(8)).toEqual(['2026-09-30', '2026-10-14', '2026-11-30', '2026-12-31'])
     expect(months.map(({ isAhead }) => isAhead).lastIndexOf(false)).toBe(9)

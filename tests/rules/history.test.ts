@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   activeMonths,
+  addUp,
   dirOf,
   dMonths,
   forgetFigures,
@@ -13,7 +14,6 @@ import {
   scopedDealers,
   spanWords,
   sumTo,
-  together,
   visitsOf,
 } from '../../public/history/figures.ts'
 import { pct, usd } from '../../public/history/formats.ts'
@@ -313,7 +313,7 @@ test('a year that others carry on is no part of a share, a rank or a sum', () =>
   Object.assign(page.DEALERS.get('T2|Ash')!, { isFar: true, sheetsTo: 2026 })
   const rows = (year: number) => scopedDealers().map(dealer => rowForDealer(dealer, year, 12))
   const sum = (year: number) => {
-    const { ytd, pytd, visits } = together(rows(year))
+    const { ytd, pytd, visits } = addUp(rows(year))
     return [ytd, pytd, visits]
   }
   expect(rows(2026).map(({ ytd }) => ytd)).toEqual([100, 0, 50])

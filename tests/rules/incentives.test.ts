@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { discard, unsaved } from '../../public/accounts/incentives/draft.ts'
+import { discard, unsavedKeys } from '../../public/accounts/incentives/draft.ts'
 import { headingOf, inOrder } from '../../public/accounts/incentives/headings.ts'
 import { oemBrand } from '../../public/accounts/incentives/makers.ts'
 import { columnsOf, proposeColumns, type Shelved } from '../../public/accounts/incentives/propose.ts'
@@ -274,9 +274,9 @@ describe('a saved week', () => {
     expect(paid()).toEqual([6, 1, [1, 5]])
     // Somebody has typed the same figure.
     typeIn('Bo|flush', '1')
-    expect([paid(), unsaved()]).toEqual([[7, 1, [1, 6]], ['Bo|flush']])
+    expect([paid(), unsavedKeys()]).toEqual([[7, 1, [1, 6]], ['Bo|flush']])
     discard()
-    expect([paid(), unsaved()]).toEqual([[6, 1, [1, 5]], []])
+    expect([paid(), unsavedKeys()]).toEqual([[6, 1, [1, 5]], []])
     spiff.ANEW = true
     expect([told(), paid()]).toEqual([[], [7, 0, [1, 6]]])
     // What was in people's hands already is corrected the same way.

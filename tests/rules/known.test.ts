@@ -29,7 +29,7 @@ async function aPhone() {
 
   async function somebody(name: string) {
     vi.resetModules()
-    const { saveRows } = await import('../../public/data/known.ts')
+    const { saveRows } = await import('../../public/data/save-rows.ts')
     let [now, known]: Form[] = []
     const read = () => {
       now = { phone: file.phone, [name]: file[name] }

@@ -4,8 +4,8 @@ import {
   casesUp,
   orderLines,
   orderRows,
-  type Asked,
   type Demand,
+  type OrderInputs,
   type OrderLine,
   type Special,
 } from '../../public/order/lines.ts'
@@ -71,7 +71,7 @@ describe('the lines of an order', () => {
     needed_by: null,
     ...values,
   })
-  const build = (asked: Partial<Asked>, typed: OrderLine[] = []) =>
+  const build = (asked: Partial<OrderInputs>, typed: OrderLine[] = []) =>
     orderLines({ territories: [], specials: [], shelf: new Map(), isWhole: true, ...asked }, weeks('2026-09-28'), typed)
 
   test.each<[string, Demand[][], number[] | null, number]>([
@@ -135,7 +135,7 @@ describe('the lines of an order', () => {
   test('a typed quantity stays as long as somebody waits for the part, or could not be asked', () => {
     const lacks = { territories: [{ name: '12', windows: through(null, null, [3, 0, 0]) }] }
     const typed = build(lacks).map(line => ({ ...line, own: true, order: '30' }))
-    const asks: [Partial<Asked>, string[]][] = [
+    const asks: [Partial<OrderInputs>, string[]][] = [
       [lacks, ['30']],
       [{ ...lacks, shelf: new Map([['Z9', 9]]) }, ['30']],
       [{ specials: [special({ status: 'requested' })] }, ['30']],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isAgain, owed } from '../../public/visit/paper/owed.ts'
+import { isBesideOlder, owed } from '../../public/visit/paper/owed.ts'
 import { owedCases } from '../owed.ts'
 
 // The same cases as in the database.
@@ -9,8 +9,8 @@ test.each(Object.entries(owedCases))(
     const docs = paper
       .filter(({ status }) => status !== 'void')
       .map(({ kind = 'product', again = false, ...doc }) => ({ ...doc, kind, product_kind: null, again }))
-    const counted = docs.filter(doc => !doc.free && !isAgain(doc, docs))
-    const isOver = docs.some(doc => isAgain(doc, docs))
+    const counted = docs.filter(doc => !doc.free && !isBesideOlder(doc, docs))
+    const isOver = docs.some(doc => isBesideOlder(doc, docs))
     const placeOf = (status: string, lies?: string) =>
       lies === 'billed' || (status === 'fulfilled' && !lies && !isOver)
         ? 'here'

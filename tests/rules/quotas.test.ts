@@ -10,7 +10,7 @@ import {
 } from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
 import { changesOf } from '../../public/data/index.ts'
-import { proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
+import { boxTexts, newYearDefaults, readPlan, rowOf } from '../../public/dashboard/quotas/plan/form.ts'
 import { bonusOf, earned, isMet, isOnPace, need, reached, reckon } from '../../public/dashboard/quotas/reckon.ts'
 import { usualTerms } from '../../public/dashboard/quotas/terms.ts'
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
@@ -208,7 +208,7 @@ describe('a year', () => {
     const weeks = ['2025-11-07', '2025-11-28', since].map(week_ending => weekOf('north', 100, { week_ending }))
     const app = appFigures({ weeks, slips: [] }, [], new Map()).get('north')!
     const stored = storedByWeek([row('2025-11-14', 30, 'import'), row('2025-11-21', 7)])
-    const saved = readPlan(shownOf(plan(), usual)) as { row: Partial<Plan> }
+    const saved = readPlan(boxTexts(plan(), usual)) as { row: Partial<Plan> }
     // The workbook covers the first week.
     for (const year of [plan(), plan(saved.row)])
       expect(reckon(year, { stored, app }, '2025-12-10', usual).sales.sales).toBe(237)
@@ -264,7 +264,7 @@ test('slips count for the territory that their account is in now, once they are 
 })
 
 describe('the plan of a year', () => {
-  const typed = (values: Record<string, string> = {}) => ({ ...shownOf(plan(), usual), ...values })
+  const typed = (values: Record<string, string> = {}) => ({ ...boxTexts(plan(), usual), ...values })
   const said = (values: Record<string, string>) => {
     const read = readPlan(typed(values))
     return 'why' in read ? read.why : 'fine'
@@ -296,7 +296,7 @@ describe('the plan of a year', () => {
   })
 
   test('follows the year before, and takes none of its goals', () => {
-    const next = (plans: Plan[]) => proposed(2027, plans, usualTerms, '11-01')
+    const next = (plans: Plan[]) => newYearDefaults(2027, plans, usualTerms, '11-01')
     expect(next([plan({ weeks: 53 })])).toMatchObject({
       first_week_ending: '2026-11-13',
       weeks: 52,

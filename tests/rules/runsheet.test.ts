@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { normPart, openWorkbook, dressed, rnVisitDateCheck } from '../../public/session/index.ts'
+import { normPart, openWorkbook, withCellTexts, rnVisitDateCheck } from '../../public/session/index.ts'
 import { storeAddress, splitAddress } from '../../public/workbook-reader/runsheet/addresses.ts'
 import { cardName, isJunk, parseCard } from '../../public/workbook-reader/runsheet/card.ts'
 import type { WorkBook } from '../../public/workbook-reader/runsheet/cells.ts'
@@ -11,7 +11,7 @@ import { parseVisits } from '../../public/workbook-reader/runsheet/visits.ts'
 import { runsheetBook, runsheetTabs, serialOf, type BookData } from '../pages/runsheet-book.ts'
 import { withColumn, workbook, type Cells } from '../pages/workbook.ts'
 
-const opened = (bytes: Buffer): Promise<WorkBook> => openWorkbook(new Blob([new Uint8Array(bytes)]), dressed)
+const opened = (bytes: Buffer): Promise<WorkBook> => openWorkbook(new Blob([new Uint8Array(bytes)]), withCellTexts)
 const tabs = (given: Record<string, Cells>) => opened(workbook(given))
 const whole = (given?: Partial<BookData>) => opened(runsheetBook(given))
 

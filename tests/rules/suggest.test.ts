@@ -6,7 +6,7 @@ vi.hoisted(() => {
   process.env.TZ = 'America/Denver'
 })
 
-import { fillUp } from '../../public/data/line.ts'
+import { missingOnShelf } from '../../public/data/line.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Point } from '../../public/visit/suggest.ts'
 
 const bands = { low: 0.25, high: 0.75 }
@@ -23,7 +23,10 @@ const past = (...calls: string[]): Point[] =>
   })
 
 test('an order fills the shelf up in whole pieces, and is never asked for where nothing was counted', () => {
-  const both = (par: number | null, counted: number | null) => [fillUp(par, counted), defaultOrder(par, counted)]
+  const both = (par: number | null, counted: number | null) => [
+    missingOnShelf(par, counted),
+    defaultOrder(par, counted),
+  ]
   expect([both(6, 2.5), both(3, 2.5), both(2.3, 0.8), both(4, 4.5), both(4, 4), both(5, null), both(null, 2)]).toEqual([
     [3.5, 4],
     [0.5, 1],

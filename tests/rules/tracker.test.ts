@@ -1,7 +1,7 @@
 // What the Sales Tracker reckons: weeks and their columns, old calls before documents, and what left a shelf.
 import { afterEach, describe, expect, test } from 'vitest'
 import { soldParts, totals, type ShelfLine } from '../../public/dashboard/account/sold.ts'
-import { mostSold, movedOf, shareOf } from '../../public/dashboard/cards/sold-rows.ts'
+import { mostSold, shareOf, soldTotals } from '../../public/dashboard/cards/sold-rows.ts'
 import { number, usd } from '../../public/dashboard/figures.ts'
 import { afterCards, cardsOf, cardWeek } from '../../public/dashboard/runsheets.ts'
 import { columnsOf, spanWeeks } from '../../public/dashboard/span.ts'
@@ -174,7 +174,7 @@ describe('what left a shelf', () => {
       unpriced: revenue === null ? 1 : 0,
     })
     const rows = [row('A', 5, 10), row('B', 9, null), row('A', 6, 12)]
-    expect(movedOf(rows)).toEqual({ shelves: 6, sold: 20, restocked: 30, revenue: 22, unpriced: 1 })
+    expect(soldTotals(rows)).toEqual({ shelves: 6, sold: 20, restocked: 30, revenue: 22, unpriced: 1 })
     expect(mostSold(rows, 2).map(({ part, sold }) => [part, sold])).toEqual([
       ['A', 11],
       ['B', 9],

@@ -8,14 +8,14 @@ import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { gather } from '../../public/roster-import/paid.ts'
 import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
-import { dressed, figureIn, openWorkbook, rowsOf, undressed, type Unit } from '../../public/session/index.ts'
+import { figureIn, openWorkbook, rowsOf, withCellTexts, withoutUnit, type Unit } from '../../public/session/index.ts'
 import { fileReader } from '../../public/workbook-reader/file.ts'
 import { RN_WRITEBACK } from '../../public/writeback-engine/index.ts'
 import { runsheetTabs, serialOf } from '../pages/runsheet-book.ts'
 import { workbook, type Cells } from '../pages/workbook.ts'
 import { cardParts, zipped } from './writeback-card.ts'
 
-const opened = (tabs: Record<string, Cells>) => openWorkbook(new Blob([new Uint8Array(workbook(tabs))]), dressed)
+const opened = (tabs: Record<string, Cells>) => openWorkbook(new Blob([new Uint8Array(workbook(tabs))]), withCellTexts)
 
 /** A formula that a program saved and left to others to reckon. */
 const unanswered = { t: 'n', f: '11.45*1.1' } as CellObject
@@ -65,7 +65,7 @@ test('a number is read, a blank is nothing, and anything else is neither', () =>
     ['share', '5 %', 0.05],
     ['share', '5-'],
   ]
-  const readings = worn.map(([unit, text]) => figureIn(undressed(text, unit), () => undefined))
+  const readings = worn.map(([unit, text]) => figureIn(withoutUnit(text, unit), () => undefined))
   expect(readings).toEqual(worn.map(([, , meant]) => meant))
 })
 

@@ -2,7 +2,6 @@ import { utils, write } from '@e965/xlsx'
 import { expect, test } from 'vitest'
 import {
   custKey,
-  dressed,
   isPayoutAccount,
   isRemark,
   lostZeros,
@@ -10,6 +9,7 @@ import {
   rowsOf,
   textIn,
   textsOf,
+  withCellTexts,
   writtenIn,
 } from '../../public/session/index.ts'
 import { serialOf } from '../pages/runsheet-book.ts'
@@ -17,7 +17,7 @@ import { workbook, type Cells } from '../pages/workbook.ts'
 
 test('a tab is read as values and as somebody sees it, cell by cell', async () => {
   const rows = [[null, { t: 'n' as const, v: 12.5, z: '"$"0.00' }, { t: 'e' as const, v: 7 }], ['a']]
-  const { Sheets } = await openWorkbook(new Blob([new Uint8Array(workbook({ One: rows }))]), dressed)
+  const { Sheets } = await openWorkbook(new Blob([new Uint8Array(workbook({ One: rows }))]), withCellTexts)
   expect(rowsOf(Sheets.One!)).toEqual([[null, 12.5, { error: '#DIV/0!' }], ['a']])
   expect(textsOf(Sheets.One!)).toEqual([['', '$12.50', ''], ['a']])
 })
@@ -43,7 +43,7 @@ test('a number that names something is read as its cell shows it, or not at all'
   ]
   const { Sheets } = await openWorkbook(
     new Blob([new Uint8Array(workbook({ One: cells.map(([cell]) => [cell]) }))]),
-    dressed,
+    withCellTexts,
   )
   const rows = rowsOf(Sheets.One!, () => true).map(([cell]) => [textIn(cell), writtenIn(cell)])
   expect(rows).toEqual(cells.map(([, text, written = text]) => [text, written]))
@@ -71,7 +71,7 @@ test('days that a workbook counts from 1904 are those that it shows, and its oth
     utils.book_append_sheet(book, utils.aoa_to_sheet([cells]), 'One')
     book.Workbook = { ...book.Workbook, WBProps: { date1904: true } }
     const bytes = new Uint8Array(write(book, { type: 'buffer', bookType }) as Uint8Array)
-    const { Sheets } = await openWorkbook(new Blob([bytes]), dressed)
+    const { Sheets } = await openWorkbook(new Blob([bytes]), withCellTexts)
     expect([rowsOf(Sheets.One!), textsOf(Sheets.One!)[0]![0]]).toEqual([
       [[serialOf('2026-04-06'), 0.5, 44656]],
       '4/6/26',

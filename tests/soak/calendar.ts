@@ -1,7 +1,7 @@
 // A year of one store's calls, which its rep moves, skips and takes back at random. The play keeps a list of its own of when each call should be, and
 // compares the plan with that every day.
-import { callOn, follow, type Planned } from '../../public/calendar/series/follow.ts'
-import { workOf, type Call } from '../../public/calendar/series/work.ts'
+import { newCall, shiftSeries, type Planned } from '../../public/calendar/series/follow.ts'
+import { planChanges, type Call } from '../../public/calendar/series/plan-changes.ts'
 import { rnAddDays } from '../../public/session/index.ts'
 import { dice } from './dice.ts'
 
@@ -30,12 +30,15 @@ export function playCalendar(seed: number): number {
   /** Adds and drops calls as the page does whenever it is opened. */
   const load = () => {
     const plan = calls.map(call => ({ ...call, account_id: 'A' }) as Call)
-    const { add, drop, unpin } = workOf({ accounts: [account], settings: new Map([['A', series]]), calls: plan }, today)
+    const { add, drop, unpin } = planChanges(
+      { accounts: [account], settings: new Map([['A', series]]), calls: plan },
+      today,
+    )
     const isAmong = (some: Call[], { id }: Planned) => some.some(call => call.id === id)
     calls = calls
       .filter(call => !isAmong(drop, call))
       .map(call => (isAmong(unpin, call) ? { ...call, pinned: false } : call))
-      .concat(add.map(({ day }) => callOn(day)))
+      .concat(add.map(({ day }) => newCall(day)))
   }
   const change = (call: Planned, values: Partial<Planned>) => {
     calls = calls.map(other => (other === call ? { ...call, ...values } : other))
@@ -95,7 +98,7 @@ export function playCalendar(seed: number): number {
       change(call, isOff ? { status: 'skipped' } : { status: 'planned', pinned: true })
     } else if (day < today || !isClear(after)) continue
     else if (act === 'following') {
-      calls = follow(calls, series, call, day, today)
+      calls = shiftSeries(calls, series, call, day, today)
       series.call_anchor = day
       list = after
     } else if (calls.some(({ planned_on }) => planned_on === day)) continue

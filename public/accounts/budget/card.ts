@@ -1,5 +1,5 @@
 // The promo budget: what a territory wrote off, gave away or used through its own account, against the share of its sales that may go that way.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { money, rnCompleted, rnToday, rnVoid, sum, usDay } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
@@ -36,7 +36,7 @@ async function readDocuments(account: Account, start: string) {
         .in('account_id', own)
         .gte('doc_date', start),
     ),
-    ...lots(stores, 120).map(some =>
+    ...batches(stores, 120).map(some =>
       rnFetchAll(() =>
         summary()
           .select('id, kind, status, cost_total, signed_at, signed_on_paper, delivered_at, voided_at')
@@ -55,7 +55,7 @@ async function readDocuments(account: Account, start: string) {
 /** What each document was for. Where that can't be read it counts as written off. */
 async function readKinds(ids: string[]): Promise<Map<string, string | null>> {
   const answers = await Promise.all(
-    lots(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),
+    batches(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),
   )
   return new Map(answers.flatMap(({ data }) => data).map(({ id, product_kind }) => [id, product_kind]))
 }

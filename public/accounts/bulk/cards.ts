@@ -2,7 +2,7 @@
 import { custKey, norm } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
-import { byAge, copiedFor, stemOf, type Age } from '../../workbook-reader/runsheet/says.ts'
+import { byAge, copiedFor, stemOf, type Age } from '../../workbook-reader/runsheet/identity.ts'
 import type { Account, page, Settings } from '../state.ts'
 import { matchList } from './price-list.ts'
 import { cardConflicts, type Conflict } from './settings.ts'
@@ -133,7 +133,7 @@ export const isTakenWhole = (row: Reviewed, rows: ReviewRow[]): boolean => row.i
 /** Whether somebody may choose to import more of a card than its calls. */
 export const offersMore = (row: Reviewed, rows: ReviewRow[]): boolean => row.isOld && !row.done && !newerOf(row, rows)
 
-const calledAfter = ({ name }: { name: string }): string =>
+const copyWords = ({ name }: { name: string }): string =>
   `its file name says ${name}: correct the file name, or its Info Sheet`
 
 /**
@@ -148,7 +148,7 @@ export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): Rev
   // A card with the same number is left out of the comparison: this may be that store's own workbook.
   const others = rows.filter(isReviewed).filter(each => !number || custKey(each.card.account_no) !== number)
   const meant = copiedFor(file, name, row, others)
-  if (meant) return { file, name, skip: calledAfter(meant) }
+  if (meant) return { file, name, skip: copyWords(meant) }
   const isSame = (each: Reviewed) =>
     (!age.year || each.age.year === age.year) && custKey(each.card.account_no) === number
   const own = othersOf(row, rows).find(each => isOwn(each) && isSame(each))
@@ -161,7 +161,7 @@ function listsOf(card: CardReading['card'], exists: Account | null, { settings, 
   return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
 }
 
-function standing({ age }: CardReading, exists: Account | null, { isPast }: OnFile) {
+function ageFlags({ age }: CardReading, exists: Account | null, { isPast }: OnFile) {
   const isOld = !!exists && isPast(exists.id, age)
   return { isOld, isWhole: !isOld }
 }
@@ -172,7 +172,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
   if (exists?.territory_id && exists.territory_id !== onFile.territory)
     return { file, name: secondName, skip: 'already in another territory' }
   const other = reading.store === null && copiedFor(file, reading.name, exists, onFile.accounts)
-  if (other) return { file, name: secondName, skip: calledAfter(other) }
+  if (other) return { file, name: secondName, skip: copyWords(other) }
   return {
     ...reading,
     ...listsOf(reading.card, exists, onFile),
@@ -183,7 +183,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
     name: secondName,
     noTyped: false,
     replace: false,
-    ...standing(reading, exists, onFile),
+    ...ageFlags(reading, exists, onFile),
     leavers: true,
     payouts: true,
     done: '',
@@ -194,11 +194,11 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
 export function turnTwin(row: Reviewed, onFile: OnFile): void {
   row.exists = row.exists ? null : row.twin
   row.name = row.exists ? row.exists.name : row.secondName
-  assign(row, listsOf(row.card, row.exists, onFile), standing(row, row.exists, onFile))
+  assign(row, listsOf(row.card, row.exists, onFile), ageFlags(row, row.exists, onFile))
 }
 
 /** Looks again for a card's account: somebody else, or another card, may have made one of that name since it was read. */
-export function meetAccount(row: Reviewed, onFile: OnFile): void {
+export function findAccountAgain(row: Reviewed, onFile: OnFile): void {
   if (row.exists || !onFile.accounts.some(({ name }) => norm(name) === norm(row.name))) return
   const found = accountOf(row, row.file, onFile)
   const territory = found.exists?.territory_id

@@ -15,20 +15,20 @@ import {
   type Reviewed,
   type ReviewRow,
 } from './cards.ts'
-import { oddNotes, readNotes } from './landed.ts'
+import { oddNotes, readNotes } from './log-lines.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
-import { CARD_FIELD_LABEL, cardFill, isRemainder, type CardField, type Conflict } from './settings.ts'
+import { CARD_FIELD_LABEL, cardFill, hasLostZeros, type CardField, type Conflict } from './settings.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
 
-export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
+export const fieldNames = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
 /** Whether this login can only request other terms. */
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
 /** Whether the account keeps its value even if the card's settings replace the others. The account number is decided in its own box. */
 export const isHeldBack = (conflict: Conflict): boolean =>
-  (conflict.k === 'terms' && asksForTerms()) || isRemainder(conflict)
+  (conflict.k === 'terms' && asksForTerms()) || hasLostZeros(conflict)
 
 /** The terms to request for a card: this login may not set them, and the account has none, or somebody wants the card's. Blank for no request. */
 export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
@@ -40,22 +40,22 @@ export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<
 
 const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
 const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
-const act = (name: string, words: string): Markup =>
+const actButton = (name: string, words: string): Markup =>
   html`<button type="button" class="link" data-act="${name}">${words}</button>`
 
 function keptOrReplaced(row: Reviewed): Markup | false {
   const conflicts = conflictsOf(row, onFile()).filter(({ k }) => k !== 'account_no')
   if (!conflicts.length) return false
   const title = conflicts.map(({ k, was, now }) => `${CARD_FIELD_LABEL[k]}: ${was} → ${now}`).join('\n')
-  const fields = (some: Conflict[]) => named(some.map(({ k }) => k))
+  const fields = (some: Conflict[]) => fieldNames(some.map(({ k }) => k))
   const open = conflicts.filter(conflict => !isHeldBack(conflict))
   const kept = row.replace ? conflicts.filter(isHeldBack) : conflicts
   return html`<span title="${title}">
-    ${row.replace && open.length > 0 && gold(html`replaces ${fields(open)} with the card's ${act('replace', "keep the account's")}`)}
+    ${row.replace && open.length > 0 && gold(html`replaces ${fields(open)} with the card's ${actButton('replace', "keep the account's")}`)}
     ${
       kept.length > 0 &&
       quiet(
-        html`keeps ${fields(kept)} as set on the account ${!row.replace && open.length > 0 && act('replace', "use the card's")}`,
+        html`keeps ${fields(kept)} as set on the account ${!row.replace && open.length > 0 && actButton('replace', "use the card's")}`,
       )
     }</span>`
 }
@@ -76,13 +76,13 @@ function twinNote(row: Reviewed): Markup | false {
   if (isSameNumber && !exists) return false
   if (isSameNumber)
     return gold(
-      html`${twin.name} has the same customer number, but another name ${act('twin', 'make it a second store')}`,
+      html`${twin.name} has the same customer number, but another name ${actButton('twin', 'make it a second store')}`,
     )
   if (exists)
     return gold(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
-      ${act('twin', 'make it a second store')}`)
+      ${actButton('twin', 'make it a second store')}`)
   return gold(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
-    <b>${name}</b> ${isOurs(twin) && act('twin', `update ${number}'s account instead`)}`)
+    <b>${name}</b> ${isOurs(twin) && actButton('twin', `update ${number}'s account instead`)}`)
 }
 
 /** One customer under two names is one store, most of the time. */
@@ -91,7 +91,7 @@ function sameNumberNote(row: Reviewed): Markup | false {
   return (
     !!other &&
     gold(html`${other.name} has this customer number, too: this makes a second store under it
-      ${isOurs(other.account) && act('same', 'update that one instead')}`)
+      ${isOurs(other.account) && actButton('same', 'update that one instead')}`)
   )
 }
 
@@ -139,7 +139,7 @@ export function effects(row: Reviewed): Markup | false {
     ${row.isWhole && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`}`
 }
 
-export const becomes = (row: Reviewed): Markup =>
+export const becomesCell = (row: Reviewed): Markup =>
   row.done
     ? html`<span class="pill good">${row.done}</span>`
     : html`
@@ -180,7 +180,7 @@ export function listNote({ card, list, listOnFile }: Reviewed): Markup {
   )
 }
 
-export const lists = (chosen?: string | null): Markup =>
+export const listOptions = (chosen?: string | null): Markup =>
   html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
 
 function managers({ card }: Reviewed): Markup {
@@ -195,44 +195,44 @@ function managers({ card }: Reviewed): Markup {
     ${isCounted && quiet(`${card.advisor_count ?? '?'} adv · ${card.technician_count ?? '?'} tech`)}`
 }
 
-const people = ({ spiff }: Reviewed): Markup =>
+const peopleCell = ({ spiff }: Reviewed): Markup =>
   spiff.ok
     ? html`${spiff.advisors} adv · ${spiff.technicians} tech
       ${spiff.ignored.length > 0 && gold(`${counted(spiff.ignored.length, 'row')} skipped as notes`)}`
     : html`<span class="muted">none</span>`
 
 /** Where a card came from. */
-export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
+export const sourceWords = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
 
 /** Says which other workbook is newer. Its file may have the same name, in the folder of another year. */
 export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
-  const other = `${source(newer) === source(row) ? 'another ' : ''}${source(newer)}`
+  const other = `${sourceWords(newer) === sourceWords(row) ? 'another ' : ''}${sourceWords(newer)}`
   return age.year ? `${other} is newer` : `it doesn't say its year, and ${other} is from ${newer.age.year}`
 }
 
 /** Whether the card's boxes can be filled in. Where only its calls are imported, they would have no effect. */
-export const isAsked = (row: Reviewed): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
+export const isFillable = (row: Reviewed): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
 
-function reviewed(row: Reviewed): Markup {
+function reviewedCells(row: Reviewed): Markup {
   const isDone = !!row.done && html` disabled`
-  const [isOpen, isWhole] = [isAsked(row), isTakenWhole(row, bulk.CARDS)]
+  const [isOpen, isWhole] = [isFillable(row), isTakenWhole(row, bulk.CARDS)]
   const isStill = !isOpen && html` disabled`
   return html`
     <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
-    <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
-    <td class="becomes">${becomes(row)}</td>
+    <td class="account"><b>${row.name}</b><small class="muted">${sourceWords(row)}</small></td>
+    <td class="becomes">${becomesCell(row)}</td>
     <td class="number" data-label="Account #"><input data-no${isStill} class="${isOpen && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
       autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${isOpen && numberNote(row)}</span></td>
     <td class="list" data-label="Price list"><select data-list${isStill} class="${isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
-      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${isWhole && listNote(row)}</span></td>
+      <option value="">— none —</option>${listOptions(row.list)}</select><span class="note">${isWhole && listNote(row)}</span></td>
     <td class="managers" data-label="Managers">${managers(row)}</td>
-    <td class="people" data-label="Spiff tab">${people(row)}</td>`
+    <td class="people" data-label="Spiff tab">${peopleCell(row)}</td>`
 }
 
-const skipped = ({ name, file, skip }: { name?: string; file: string; skip: string }): Markup => html`
+const skippedCells = ({ name, file, skip }: { name?: string; file: string; skip: string }): Markup => html`
   <td class="pick"></td>
   <td class="account"><b>${name ?? file}</b>${name !== undefined && html`<small class="muted">${file}</small>`}</td>
   <td class="becomes" colspan="5"><span class="pill bad">skipped</span> ${skip}</td>`
 
-export const cells = (row: ReviewRow): Markup => (isReviewed(row) ? reviewed(row) : skipped(row))
+export const cells = (row: ReviewRow): Markup => (isReviewed(row) ? reviewedCells(row) : skippedCells(row))

@@ -1,10 +1,10 @@
 // The pane that imports runsheets. Whole folders are dropped there, read, and then reviewed.
-import { boxOf, foldersOf, takesFiles, tell } from '../../page/index.ts'
+import { acceptFiles, boxOf, foldersOf, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import type { FileReading } from '../../workbook-reader/file.ts'
 import { isJunk } from '../../workbook-reader/runsheet/card.ts'
-import { ageIn } from '../../workbook-reader/runsheet/says.ts'
+import { ageIn } from '../../workbook-reader/runsheet/identity.ts'
 import { loadAll } from '../load.ts'
 import { thisYear } from '../runsheet/past.ts'
 import { page } from '../state.ts'
@@ -16,7 +16,7 @@ import { readingThread } from './thread.ts'
 
 const say = (words: string) => tell('bulkSays', words, 'busy')
 
-function empty(): void {
+function emptyPane(): void {
   assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
   $('bulkOut').replaceChildren()
 }
@@ -24,7 +24,7 @@ function empty(): void {
 /** Forgets the last drop, unless it is being read or written just now. */
 export function clearImport(): void {
   if (bulk.isBusy) return
-  empty()
+  emptyPane()
   boxOf('bulkFiles').value = ''
   tell('bulkSays', '')
 }
@@ -32,7 +32,7 @@ export function clearImport(): void {
 export const isImporting = (): boolean => bulk.isBusy
 
 /** Whether accounts and catalogue were read from the backend: cards are not matched to the device's older copy. */
-const isRead = () => page.LIST_READ && page.PRODUCTS_READ
+const isDataRead = () => page.LIST_READ && page.PRODUCTS_READ
 
 /**
  * Reads the account data, and counts the seconds meanwhile: a request may stay without an answer or an error, and only the count shows that the page
@@ -52,7 +52,7 @@ async function dataReady(): Promise<void> {
   clearInterval(counter)
 }
 
-function take(dropped: File, { cards, equipment, skip }: FileReading): void {
+function addToReview(dropped: File, { cards, equipment, skip }: FileReading): void {
   const file = dropped.name
   const aged = cards.map(card => ({ ...card, age: ageIn(foldersOf(dropped), card.age, thisYear()) }))
   bulk.CARDS.push(...aged.map(card => review(card, file, onFile())))
@@ -67,12 +67,12 @@ const threadsFor = (files: number) => Math.max(1, Math.min(4, navigator.hardware
 
 async function readCards(files: File[]): Promise<void> {
   await dataReady()
-  if (!isRead())
+  if (!isDataRead())
     return tell(
       'bulkSays',
       'The accounts and the catalogue could not be read, so nothing can be matched to them now. Try again when you have signal.',
     )
-  empty()
+  emptyPane()
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
@@ -83,7 +83,7 @@ async function readCards(files: File[]): Promise<void> {
   }
   const readings: FileReading[] = []
   let next = 0
-  const readOn = async () => {
+  const readRest = async () => {
     const thread = readingThread(known)
     while (next < files.length) {
       const place = next++
@@ -94,8 +94,8 @@ async function readCards(files: File[]): Promise<void> {
     }
     thread.end()
   }
-  await Promise.all(Array.from({ length: threadsFor(files.length) }, readOn))
-  for (const [i, file] of files.entries()) take(file, readings[i]!)
+  await Promise.all(Array.from({ length: threadsFor(files.length) }, readRest))
+  for (const [i, file] of files.entries()) addToReview(file, readings[i]!)
   bulk.CARDS = bulk.CARDS.map(withoutCopies)
   bar.hidden = true
   tell('bulkSays', '')
@@ -103,7 +103,7 @@ async function readCards(files: File[]): Promise<void> {
 }
 
 export function wireImport(): void {
-  takesFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
+  acceptFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
     if (bulk.isBusy) return tell('bulkWait', 'Still reading the last files — drop these when it has finished.')
     tell('bulkWait', '')
     void whileBusy(() => readCards(files), false).then(() => tell('bulkWait', ''))

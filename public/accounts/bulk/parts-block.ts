@@ -1,7 +1,7 @@
 // Asks about part numbers on the cards that are not in the catalogue, and can save them there as short names.
 import { client } from '../../page/index.ts'
 import { exactPart } from '../../session/index.ts'
-import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
 import { isTakenWhole, ticked } from './cards.ts'
@@ -15,7 +15,7 @@ const actions: [Unknown['action'], string][] = [
 ]
 
 const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part="${key}">
-  <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${firstOf(entry.accounts, 3)}</small></td>
+  <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${firstFew(entry.accounts, 3)}</small></td>
   <td>${entry.ambiguous ? 'two products answer to it, so it resolves to neither' : 'nothing in the catalogue answers to it'}</td>
   <td class="below"><select aria-label="What to do with ${entry.spelling}">${actions.map(
     ([value, words]) => html`<option value="${value}"${value === entry.action && html` selected`}>${words}</option>`,
@@ -29,7 +29,7 @@ const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part
     </div></td>
 </tr>`
 
-const ask = (unknown: Map<string, Unknown>): Markup => html`
+const questionsHtml = (unknown: Map<string, Unknown>): Markup => html`
   <p><b>${
     unknown.size === 1
       ? '1 part number on these cards is not in the catalogue.'
@@ -45,7 +45,7 @@ export function drawUnknownParts(): void {
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
   const host = $('unknownParts')
   host.hidden = !bulk.UNKNOWN.size
-  draw(host, host.hidden ? html`` : ask(bulk.UNKNOWN))
+  draw(host, host.hidden ? html`` : questionsHtml(bulk.UNKNOWN))
   for (const at of host.querySelectorAll<HTMLElement>('[data-part]')) paintHint(at)
 }
 

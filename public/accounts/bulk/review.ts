@@ -4,13 +4,13 @@ import { $, assign, counted, draw, html, type Markup } from '../../theme/index.t
 import { page } from '../state.ts'
 import { isReviewed, offersMore, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
 import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { becomes, cells, effects, isAsked, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { becomesCell, cells, effects, isFillable, lacksNumber, listNote, listOptions, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const without = () => reviewedCards().filter(row => !row.list && isAsked(row))
+const withoutList = () => reviewedCards().filter(row => !row.list && isFillable(row))
 
 const line = (row: ReviewRow, i: number): Markup =>
   html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
@@ -22,15 +22,15 @@ function summary(): Markup {
     Fill in what you can — anything left blank stays blank, and you can come back to it.</p>`
 }
 
-const giveLists = (): Markup => html`
-  <span>${counted(without().length, 'card')} without a price list · give them</span>
-  <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${lists()}</select>
+const giveListsHtml = (): Markup => html`
+  <span>${counted(withoutList().length, 'card')} without a price list · give them</span>
+  <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${listOptions()}</select>
   <button type="button" class="btn" id="applyList">Apply</button>`
 
-const older = () => reviewedCards().filter(row => offersMore(row, bulk.CARDS))
+const olderCards = () => reviewedCards().filter(row => offersMore(row, bulk.CARDS))
 
-const takeAll = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
-  <span>${older().length} cards are from earlier years · take their prices, shelves and people, too</span></label>`
+const takeAllTick = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
+  <span>${olderCards().length} cards are from earlier years · take their prices, shelves and people, too</span></label>`
 
 const managersNote = html`<p class="sub"><b>Check the managers afterwards.</b> The card labels both contacts just “Manager” and never says which is
   service and which is parts. The first goes into Service, the second into Parts — that is the usual order, not something the card records.</p>`
@@ -58,7 +58,7 @@ const cardReview = (): Markup => html`<section id="cardReview" class="card">
 </section>`
 
 /** Shows on the button how many accounts would be imported. */
-function count(): void {
+function showCount(): void {
   const button = $<HTMLButtonElement>('bulkImport')
   const cards = ticked(bulk.CARDS).length
   button.textContent = `Import ${counted(cards, 'account')}`
@@ -67,16 +67,16 @@ function count(): void {
 
 function drawNoLists(): void {
   const host = $('noLists')
-  host.hidden = !without().length || !page.LISTS.length
-  draw(host, host.hidden ? html`` : giveLists())
+  host.hidden = !withoutList().length || !page.LISTS.length
+  draw(host, host.hidden ? html`` : giveListsHtml())
 }
 
 /** One tick for all cards of earlier years, which also have one each. */
 function drawOlder(): void {
-  const [host, cards] = [$('olderCards'), older()]
+  const [host, cards] = [$('olderCards'), olderCards()]
   const isFocused = host.contains(document.activeElement)
   host.hidden = cards.length < 2
-  draw(host, host.hidden ? html`` : takeAll())
+  draw(host, host.hidden ? html`` : takeAllTick())
   if (host.hidden) return
   const [box, wanted] = [boxOf('allWhole'), cards.filter(({ isWhole }) => isWhole).length]
   assign(box, { checked: wanted === cards.length, indeterminate: wanted > 0 && wanted < cards.length })
@@ -87,23 +87,23 @@ function drawOlder(): void {
 function drawEffects(): void {
   for (const host of $('cardRows').querySelectorAll('.effects')) {
     const { at, row } = rowAt(host)
-    if (at.querySelector<HTMLInputElement>('[data-no]')!.disabled === isAsked(row)) draw(at, cells(row))
+    if (at.querySelector<HTMLInputElement>('[data-no]')!.disabled === isFillable(row)) draw(at, cells(row))
     draw(at.querySelector('.effects')!, html`${effects(row)}`)
   }
 }
 
 /** Redraws everything that depends on several cards at once. */
-function drawAround(): void {
+function drawShared(): void {
   drawUnknownParts()
   drawEffects()
   drawNoLists()
   drawOlder()
-  count()
+  showCount()
 }
 
 function drawRows(): void {
   draw($('cardRows'), html`${bulk.CARDS.map(line)}`)
-  drawAround()
+  drawShared()
 }
 
 export function renderCards(clear: () => void): void {
@@ -113,37 +113,37 @@ export function renderCards(clear: () => void): void {
   wireUnknownParts()
   $('unknownParts').addEventListener('input', drawEffects)
   wireRows()
-  drawAround()
+  drawShared()
   $('noLists').addEventListener('click', ({ target }) => {
     const list = $<HTMLSelectElement>('listForAll').value
     if ((target as Element).id !== 'applyList') return
     if (!list) return $('listForAll').focus()
-    for (const row of without()) row.list = list
+    for (const row of withoutList()) row.list = list
     drawRows()
   })
   $('olderCards').addEventListener('change', () => {
     const { checked } = boxOf('allWhole')
-    for (const row of older()) row.isWhole = checked
+    for (const row of olderCards()) row.isWhole = checked
     drawRows()
   })
   $('bulkAgain').addEventListener('click', clear)
-  $('bulkImport').addEventListener('click', () => void press())
+  $('bulkImport').addEventListener('click', () => void pressImport())
 }
 
 /** Imports the ticked cards. The review is locked meanwhile, so that it shows what is written. */
-async function press(): Promise<void> {
+async function pressImport(): Promise<void> {
   if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
-  const held = ['cardRows', 'unknownParts', 'noLists', 'olderCards'].map(id => $(id))
+  const lockedParts = ['cardRows', 'unknownParts', 'noLists', 'olderCards'].map(id => $(id))
   const buttons = ['bulkImport', 'bulkAgain'].map(id => $<HTMLButtonElement>(id))
-  const still = (on: boolean) => {
-    for (const part of held) part.inert = on
+  const lockParts = (on: boolean) => {
+    for (const part of lockedParts) part.inert = on
     for (const button of buttons) button.disabled = on
   }
-  still(true)
+  lockParts(true)
   try {
     await whileBusy(runImport)
   } finally {
-    still(false)
+    lockParts(false)
     drawRows()
     proposeAgain()
   }
@@ -166,7 +166,7 @@ function wireRows(): void {
       row.noTyped = true
       box.classList.toggle('wanted', lacksNumber(row))
       note(at, 'number', numberNote(row))
-      draw(at.querySelector('.becomes')!, becomes(row))
+      draw(at.querySelector('.becomes')!, becomesCell(row))
       draw(at.querySelector('.effects')!, html`${effects(row)}`)
     } else if (box.matches('[data-list]')) {
       row.list = box.value || null
@@ -176,7 +176,7 @@ function wireRows(): void {
     } else if (box.matches('[data-whole]')) {
       row.isWhole = box.checked
       draw(at, cells(row))
-      drawAround()
+      drawShared()
       at.querySelector<HTMLElement>('[data-whole]')!.focus({ preventScroll: true })
     } else if (box.matches('[data-payouts]')) {
       row.payouts = box.checked
@@ -184,7 +184,7 @@ function wireRows(): void {
       row.leavers = box.checked
     } else {
       row.use = box.checked
-      drawAround()
+      drawShared()
     }
   })
   host.addEventListener('click', ({ target }) => {
@@ -195,7 +195,7 @@ function wireRows(): void {
     if (act !== 'replace') turnTwin(row, onFile())
     else row.replace = !row.replace
     draw(at, cells(row))
-    drawAround()
+    drawShared()
     at.querySelector<HTMLElement>(`[data-act=${act === 'same' ? 'twin' : act}]`)?.focus({ preventScroll: true })
   })
 }

@@ -31,7 +31,7 @@ const fields = Object.keys(CARD_FIELD_LABEL) as CardField[]
 /** Fields where 0 is a value: a store may sell at cost. In all others it comes from an empty cell, which a spreadsheet shows as 0. */
 const mayBeZero = new Set<CardField>(['labor_rate', 'markup'])
 
-const isSaid = (value: Value | null | undefined, field: CardField): value is Value =>
+const isFilledIn = (value: Value | null | undefined, field: CardField): value is Value =>
   value !== null &&
   value !== undefined &&
   String(value).trim() !== '' &&
@@ -39,7 +39,7 @@ const isSaid = (value: Value | null | undefined, field: CardField): value is Val
 
 /** A blank on the card fills nothing and clears nothing. */
 export const cardFill = (card: CardSettings): CardFill =>
-  Object.fromEntries(fields.filter(field => isSaid(card[field], field)).map(field => [field, card[field]!]))
+  Object.fromEntries(fields.filter(field => isFilledIn(card[field], field)).map(field => [field, card[field]!]))
 
 export const settingsFromCard = (
   card: CardSettings,
@@ -64,7 +64,7 @@ export interface Conflict {
 }
 
 /** Whether the card's value is the one on file without its leading zeros, which spreadsheets drop. Such a value is not taken from the card. */
-export const isRemainder = ({ was, now }: Conflict): boolean => lostZeros(String(now), String(was))
+export const hasLostZeros = ({ was, now }: Conflict): boolean => lostZeros(String(now), String(was))
 
 const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()
 

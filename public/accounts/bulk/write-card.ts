@@ -14,8 +14,8 @@ import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
 import { isTakenWhole, newerOf, onFileNo, type Reviewed } from './cards.ts'
-import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './landed.ts'
-import { asksForTerms, isHeldBack, named, newerWords, source, termsToAsk } from './line.ts'
+import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './log-lines.ts'
+import { asksForTerms, fieldNames, isHeldBack, newerWords, sourceWords, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
 import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
@@ -44,7 +44,7 @@ export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waitin
     settings: settingsFromCard(row.card, row.list),
     contacts: contacts.map(({ role_label, name, email }) => ({ role_label, name: name || null, email: email || null })),
     requested_by: page.ME!.id!,
-    note: `from the runsheet ${source(row)}`,
+    note: `from the runsheet ${sourceWords(row)}`,
   })
   return error && error.code !== alreadyThere ? { is: 'failed', why: error.message } : { is: 'sent' }
 }
@@ -83,7 +83,7 @@ function settingsToWrite(
   for (const { k } of kept) delete settings[k]
   const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
   if (isListNews) delete settings.price_list_id
-  return { settings, kept: [named(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
+  return { settings, kept: [fieldNames(kept.map(({ k }) => k)), isListNews && 'price list'].filter(Boolean).join(', ') }
 }
 
 /** What was imported, and the steps that failed. */
@@ -136,14 +136,14 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
   bulk.SETTLED.add(account)
 
   const { problems, notes } = written
-  const landed = (step: string, failure: string | null | undefined) => {
+  const noteOutcome = (step: string, failure: string | null | undefined) => {
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure
   }
   const terms = 'terms' in settings ? '' : termsToAsk(row, stored)
   if (terms) {
     const asked = await askForTerms(row.exists!, terms)
-    if (landed('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
+    if (noteOutcome('terms', asked.failed)) notes.push(asked.note!.replace(/\.$/, ''))
   }
   const { shelf, spiff, card } = row
   if (shelf.ok) {
@@ -153,7 +153,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     else notes.push(...shelfNotes(row, imported))
   } else notes.push(`no shelf — ${shelf.why}`)
   await bringCalls(row, account, written)
-  landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
+  noteOutcome('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
     const imported = await importSpiffEmployees(account, spiff.people, row)

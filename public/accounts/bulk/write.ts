@@ -1,11 +1,11 @@
 // The button "Import" writes card after card, with a line in the log for each. What was imported stays, and what failed can be tried again.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { $, assign, counted, draw, element, firstOf, html, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, element, firstFew, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
-import { isReviewed, meetAccount, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
-import { source } from './line.ts'
+import { findAccountAgain, isReviewed, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
+import { sourceWords } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
 import { isRequest, makeAccount, needsOf, sendRequest, writeCard } from './write-card.ts'
@@ -31,11 +31,14 @@ interface Run {
 }
 
 async function importCard(row: Reviewed, run: Run): Promise<void> {
-  meetAccount(row, onFile())
+  findAccountAgain(row, onFile())
   const { name, twin } = row
   const newer = newerOf(row, bulk.CARDS)
   if (newer && !row.exists)
-    return log('note', `${source(row)} — its calls are imported once ${source(newer)} has created the account ${name}`)
+    return log(
+      'note',
+      `${sourceWords(row)} — its calls are imported once ${sourceWords(newer)} has created the account ${name}`,
+    )
   const failed = (why: string) => {
     run.failed++
     run.isCutOff = why.includes(NO_SIGNAL)
@@ -55,9 +58,13 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
 
   const isNew = !row.exists
   if (isNew && twin && isMadeHere(twin))
-    log('note', `${source(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`)
+    log(
+      'note',
+      `${sourceWords(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`,
+    )
   const other = isNew && sameNumber(row, [], onFile())
-  if (other) log('note', `${source(row)} — ${other.name} has its customer number, too: this is a second store under it`)
+  if (other)
+    log('note', `${sourceWords(row)} — ${other.name} has its customer number, too: this is a second store under it`)
   const why = isNew ? await makeAccount(row) : null
   if (why !== null) return failed(why)
   const { id } = row.exists!
@@ -65,25 +72,25 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   if (isMadeHere(row.exists) && id !== row.id)
     log(
       'note',
-      `${source(row)} — another file in this import already created ${name}, so this one updates it rather than making a second account`,
+      `${sourceWords(row)} — another file in this import already created ${name}, so this one updates it rather than making a second account`,
     )
   const outcome = await writeCard(row, id)
   if (outcome.is === 'failed') return failed(outcome.why)
   const { problems, notes } = outcome
-  const said = notes.join('; ')
+  const noteWords = notes.join('; ')
   if (problems.length) {
     run.incomplete.push(name)
     run.isCutOff = problems.some(problem => problem.includes(NO_SIGNAL))
     return log(
       'gold',
-      html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${said && ` (imported: ${said})`}`,
+      html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${noteWords && ` (imported: ${noteWords})`}`,
     )
   }
   row.done = 'imported'
   const needs = needsOf(row).join(', ')
   const isWhole = !row.unread.length && !row.visits.odd?.length
   if (!isWhole) run.leftOut++
-  log(isWhole ? 'ok' : 'gold', [name, said, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
+  log(isWhole ? 'ok' : 'gold', [name, noteWords, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
 }
 
 function drawBanner(run: Run, cards: Reviewed[]): void {
@@ -105,7 +112,7 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
       failed > 0 && html`, <b class="bad">${failed} failed — the log above says which and why</b>`
     }${
       incomplete.length > 0 &&
-      html`, <b class="gold">${incomplete.length} did not import fully — ${firstOf(incomplete, 6)}</b>`
+      html`, <b class="gold">${incomplete.length} did not import fully — ${firstFew(incomplete, 6)}</b>`
     }${skipped > 0 && ` · ${counted(skipped, 'file')} skipped before the import`}.</p>
     ${run.leftOut > 0 && html`<p class="gold">Something on ${counted(run.leftOut, 'card')} could not be read and was left out: the log above says what.</p>`}
     ${
@@ -168,5 +175,5 @@ export async function runImport(): Promise<void> {
   tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
   drawBanner(run, cards)
   await loadList()
-  for (const row of cards) if (!row.done) meetAccount(row, onFile())
+  for (const row of cards) if (!row.done) findAccountAgain(row, onFile())
 }

@@ -1,6 +1,6 @@
 // The bar over the list that gives every account without a type the same one. Exceptions are put right on their own forms.
-import { lots } from '../../data/index.ts'
-import { boxOf, client, pressed, tell } from '../../page/index.ts'
+import { batches } from '../../data/index.ts'
+import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
@@ -32,7 +32,7 @@ async function write(account_type_id: string, accounts: Account[]): Promise<numb
   const table = () => client.from('rn_account_settings')
   const updated_at = new Date().toISOString()
   let filled = 0
-  for (const some of lots(accounts.filter(({ id }) => settingsOf(id)))) {
+  for (const some of batches(accounts.filter(({ id }) => settingsOf(id)))) {
     // oxlint-disable-next-line fieldhand/one-way -- fills in blank types only
     const { data, error } = await table()
       .update({ account_type_id, updated_at })
@@ -62,7 +62,7 @@ async function setThem(): Promise<void> {
   const accounts = unclassifiedHere()
   if (!type || !accounts.length) return
   tell('checkMsg', 'Setting…', 'busy')
-  const filled = await pressed('setTypes', null, () => write(type.id, accounts))
+  const filled = await withButtonOff('setTypes', null, () => write(type.id, accounts))
   if (typeof filled === 'string') return tell('checkMsg', `Failed: ${filled}`)
   tell('checkMsg', `${filled} set to ${type.name}.`, 'ok')
   await loadList()

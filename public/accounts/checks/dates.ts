@@ -1,10 +1,10 @@
 // The bar over the list for calls that are dated wrong, and the table in which each is put right.
-import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, standsNow } from '../../data/index.ts'
-import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
+import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, sayValueNow } from '../../data/index.ts'
+import { client, deleteRefusal, newest, tell, type Tone } from '../../page/index.ts'
 import { rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { readCalls } from '../list/calls.ts'
-import { tenant } from '../load.ts'
+import { distributorRules } from '../load.ts'
 import { accountWith, page, whenChanged } from '../state.ts'
 import { doubtRow, doubtsAmong, dUS, type Doubt, type Visit } from './doubts.ts'
 
@@ -13,7 +13,7 @@ let DATECHK: Doubt[] = []
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
 async function readVisits() {
-  await tenant
+  await distributorRules
   return forIds(
     page.ACCTS.map(({ id }) => id),
     some =>
@@ -58,13 +58,13 @@ async function fixVisitDate(
   visit_date: string,
   week_ending: string | null,
 ): Promise<void> {
-  const still = rnVisitDateCheck(visit_date, week_ending)
-  if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
+  const stillWrong = rnVisitDateCheck(visit_date, week_ending)
+  if (stillWrong) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${stillWrong.why}.`)
   // A new `updated_at` makes this count as a save of the call. Without it, a sheet that is open elsewhere would put the wrong date back.
   const along = { updated_at: momentAfter(updated_at) }
   const row = { key: { id }, now: { visit_date, week_ending }, known, along }
   const { data, error } = await amendRow(client, 'rn_visits', row, (field, stands) =>
-    standsNow(field === 'visit_date' ? 'the date' : 'the week', dUS(stands as string | null)),
+    sayValueNow(field === 'visit_date' ? 'the date' : 'the week', dUS(stands as string | null)),
   )
   if (error || !data?.length)
     return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
@@ -82,12 +82,12 @@ async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promi
   const table = () => client.from('rn_visits')
   // oxlint-disable-next-line fieldhand/one-way -- deletes a whole call after a question
   const answer = await table().delete().eq('id', id).select('id')
-  const why = await removal(answer, 1, () => table().select('id').eq('id', id))
+  const why = await deleteRefusal(answer, 1, () => table().select('id').eq('id', id))
   if (why !== null) return say(`Not deleted: ${answer.error ? why : 'the visit could not be deleted from this login.'}`)
   await putRight(id, 'Deleted.')
 }
 
-async function press(button: HTMLButtonElement): Promise<void> {
+async function onPress(button: HTMLButtonElement): Promise<void> {
   const row = button.closest<HTMLElement>('[data-id]')!
   const doubt = DATECHK.find(({ visit }) => visit.id === row.dataset.id)!
   const { date, week } = button.dataset
@@ -108,6 +108,6 @@ export function wireDateChecks(): void {
   })
   $('checks').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) void press(button)
+    if (button) void onPress(button)
   })
 }

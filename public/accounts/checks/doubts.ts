@@ -22,13 +22,13 @@ export function doubtsAmong(visits: Visit[], nameOf: (account: string) => string
     .sort((a, b) => a.account.localeCompare(b.account) || a.visit.visit_date.localeCompare(b.visit.visit_date))
 }
 
-const reading = ({ date, week_ending }: { date: string; week_ending: string | null }): Markup =>
+const dateButton = ({ date, week_ending }: { date: string; week_ending: string | null }): Markup =>
   html`<button type="button" class="btn sm" data-date="${date}" data-week="${week_ending}">${dUS(date)} under ${dUS(week_ending)}</button>`
 
 function shouldRead({ date, week_ending, why, options }: VisitDateVerdict): Markup {
   if (options)
-    return html`<div class="row">${options.map(reading)}</div><small>${why} — pick the one the card means</small>`
-  return date ? html`${reading({ date, week_ending })}<small>${why}</small>` : html`<span class="gold">${why}</span>`
+    return html`<div class="row">${options.map(dateButton)}</div><small>${why} — pick the one the card means</small>`
+  return date ? html`${dateButton({ date, week_ending })}<small>${why}</small>` : html`<span class="gold">${why}</span>`
 }
 
 export const doubtRow = ({ visit, account, verdict }: Doubt): Markup => html`<tr data-id="${visit.id}">

@@ -2,7 +2,7 @@
 import type { RecordCard } from '../record/cards.ts'
 import { page } from '../state.ts'
 import { liveContacts, saveContacts, seedContacts } from './editor.ts'
-import { lacksTitle, type Contact } from './live.ts'
+import { lacksTitle, type Contact } from './records.ts'
 import { loadStoreLogins } from './logins.ts'
 
 export const contactsCard: RecordCard<Contact[]> = {

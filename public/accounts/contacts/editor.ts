@@ -7,7 +7,7 @@ import { alikeForAll, saveList } from '../record/lists.ts'
 import { confirmRemove } from '../remove.ts'
 import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
-import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './live.ts'
+import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './records.ts'
 import { openLogin } from './login-dialog.ts'
 import { loginCell, loginWith } from './logins.ts'
 

@@ -1,9 +1,9 @@
 // A login for somebody at the store: made, asked for where the distributor has to agree, or given a new password.
-import { boxOf, client, tell, typedIn, working, type Tone } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn, withDialogOff, type Tone } from '../../page/index.ts'
 import {
   callAdmin,
   closeModal,
-  isOther,
+  isOtherPassword,
   markClean,
   openModal,
   passwordProblem,
@@ -17,33 +17,37 @@ import {
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { proposedRole, type Typed } from './live.ts'
+import { proposedRole, type Typed } from './records.ts'
 import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
 
-type Face = 'create' | 'request' | 'reset'
+type Mode = 'create' | 'request' | 'reset'
 
 /** The contact that the dialog is open for, and the login that it sets passwords of. */
 let LG_FOR: Typed | null = null
 let LG_USER: string | null = null
-let face: Face = 'create'
+let mode: Mode = 'create'
 
-const go = () => $<HTMLButtonElement>('lgGo')
+const goButton = () => $<HTMLButtonElement>('lgGo')
 const say = (message: Markup | string, tone?: Tone) => tell('lgMsg', message, tone)
 
-const acts: Record<Face, string> = { create: 'Create login', request: 'Request a login', reset: 'Set new password' }
+const buttonWords: Record<Mode, string> = {
+  create: 'Create login',
+  request: 'Request a login',
+  reset: 'Set new password',
+}
 
-function turnTo(next: Face): void {
-  face = next
-  $('lgCreate').hidden = face === 'reset'
-  $('lgReset').hidden = face !== 'reset'
-  $('lgPwLine').hidden = face === 'request'
-  go().textContent = acts[face]
-  go().disabled = false
+function setMode(next: Mode): void {
+  mode = next
+  $('lgCreate').hidden = mode === 'reset'
+  $('lgReset').hidden = mode !== 'reset'
+  $('lgPwLine').hidden = mode === 'request'
+  goButton().textContent = buttonWords[mode]
+  goButton().disabled = false
 }
 
 function showReset(user: string, email: string): void {
   LG_USER = user
-  turnTo('reset')
+  setMode('reset')
   $('lgTitle').textContent = `Login: ${email}`
   boxOf('lgNewPw').value = suggestPw()
   sayOthers(email)
@@ -58,7 +62,7 @@ function sayOthers(email: string): void {
     $('lgOthers'),
     others.length
       ? html`Also at this store: ${others.map(each)}`
-      : html`${face === 'create' && 'Nobody at this store has a login yet.'}`,
+      : html`${mode === 'create' && 'Nobody at this store has a login yet.'}`,
   )
 }
 
@@ -76,7 +80,7 @@ export async function openLogin(contact: Typed): Promise<void> {
 }
 
 function showCreate({ name }: Typed, email: string): void {
-  turnTo('create')
+  setMode('create')
   $('lgTitle').textContent = 'A login for this store'
   boxOf('lgName').value = name.trim()
   boxOf('lgEmail').value = email
@@ -94,7 +98,7 @@ const loadGrantableRoles = () =>
   }))
 
 async function offerRoles(contact: Typed): Promise<void> {
-  go().disabled = true
+  goButton().disabled = true
   say('Asking what you may create…', 'busy')
   const roles = await loadGrantableRoles()
   if (LG_FOR !== contact) return
@@ -104,7 +108,7 @@ async function offerRoles(contact: Typed): Promise<void> {
     html`${roles.map(one => html`<option value="${one.role}"${one === proposed && html` selected`}>${one.label}</option>`)}`,
   )
   if (!roles.length) return say('Your login may not create store logins. A distributor admin can, from Home › Users.')
-  go().disabled = false
+  goButton().disabled = false
   say('')
   await sayLoginWaiting(contact)
 }
@@ -118,8 +122,8 @@ async function sayLoginWaiting(contact: Typed): Promise<void> {
     .eq('email', email)
     .eq('status', 'requested')
     .maybeSingle()
-  if (!data || LG_FOR !== contact || face !== 'create') return
-  go().disabled = true
+  if (!data || LG_FOR !== contact || mode !== 'create') return
+  goButton().disabled = true
   say(
     `A login for ${email} was requested on ${usDayAt(data.requested_at)} and is waiting for the distributor's approval. ` +
       'Once approved it appears here; set its password when you hand it over.',
@@ -140,7 +144,7 @@ async function request(): Promise<void> {
   const email = readEmail()
   if (!email) return
   say('Requesting…', 'busy')
-  const { error } = await working('mLogin', () =>
+  const { error } = await withDialogOff('mLogin', () =>
     client.from('rn_login_requests').insert({
       distributor_id: account.distributor_id,
       account_id: account.id,
@@ -153,8 +157,8 @@ async function request(): Promise<void> {
   // A press whose answer was lost may have asked already.
   const isAsked = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
   if (error) return say(isAsked ? 'A login for this email is already waiting for approval.' : error.message)
-  go().disabled = true
-  go().textContent = 'Requested'
+  goButton().disabled = true
+  goButton().textContent = 'Requested'
   say(
     "Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. " +
       'Set its password when you hand it over.',
@@ -172,7 +176,7 @@ async function create(): Promise<void> {
   const role = typedIn('lgRole')
   if (!role) return say('Pick a role.')
   say('Creating…', 'busy')
-  await working('mLogin', async () => {
+  await withDialogOff('mLogin', async () => {
     const before = loginWith(email)
     const answer = await callAdmin(client, {
       action: 'create',
@@ -183,7 +187,7 @@ async function create(): Promise<void> {
       ...(account.territory_id && { territory_id: account.territory_id }),
       ...(password && { password }),
     })
-    if (answer.code === 'approval_required') return turnTo('request')
+    if (answer.code === 'approval_required') return setMode('request')
     await loadStoreLogins(account)
     const made = loginWith(email)
     if (answer.error && (before || !made)) return say(answer.error)
@@ -192,7 +196,7 @@ async function create(): Promise<void> {
       say('Created, but its password was lost on the way. Press Set new password for another one.', 'ok')
     else sayPassword('Created. Password:', answer, password)
   })
-  if (face === 'request') {
+  if (mode === 'request') {
     say(
       "This account needs the distributor's approval for a login. Request it here: the distributor approves it in their approvals, " +
         'and the login is created then.',
@@ -206,7 +210,7 @@ async function reset(): Promise<void> {
   const problem = passwordProblem(password)
   if (problem) return say(problem)
   say('Setting…', 'busy')
-  const answer = await working('mLogin', () =>
+  const answer = await withDialogOff('mLogin', () =>
     callAdmin(client, { action: 'reset', userId: LG_USER, ...(password && { password }) }),
   )
   if (answer.error) say(answer.error)
@@ -217,7 +221,7 @@ async function reset(): Promise<void> {
 function sayPassword(what: string, answer: AdminAnswer, typed: string): void {
   say(
     html`${what} ${pwCopyHtml(answer.tempPassword ?? typed)}${
-      isOther(typed, answer)
+      isOtherPassword(typed, answer)
         ? ' — the login service generated this instead of the one you typed, so this is the one that works.'
         : ' — write it down now; it is not shown again.'
     }`,
@@ -231,7 +235,7 @@ export function wireLoginDialog(): void {
     LG_FOR = null
     closeModal('mLogin')
   })
-  go().addEventListener('click', () => {
-    if (LG_FOR && page.CURRENT) void { create, request, reset }[face]()
+  goButton().addEventListener('click', () => {
+    if (LG_FOR && page.CURRENT) void { create, request, reset }[mode]()
   })
 }

@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { rnRoleLabel } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
-import type { Typed } from './live.ts'
+import type { Typed } from './records.ts'
 
 type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 

@@ -1,8 +1,8 @@
 // Sends what is done to machines. Each act is one function of the database, and answers with the store's machines and papers as they are afterwards.
 import type { Client } from '../../data/index.ts'
-import { client, newest, tell, whyFailed, working, type Tone } from '../../page/index.ts'
+import { client, newest, tell, whyFailed, withDialogOff, type Tone } from '../../page/index.ts'
 import { sayUnread } from './draw.ts'
-import { equipment, machineWith, take, type Register } from './state.ts'
+import { equipment, machineWith, takeRegister, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
 interface Done {
@@ -37,7 +37,7 @@ export const loadRegister = newest(
       if (isOpening) sayUnread(error?.message)
       return false
     }
-    await take(account, data)
+    await takeRegister(account, data)
     if (unsure?.account === account && isOpen(account)) unsure.say(data)
     unsure = null
     return true
@@ -49,11 +49,11 @@ type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 export async function act(
   name: Act,
   account: string,
-  given: Record<string, unknown>,
+  params: Record<string, unknown>,
   outcome?: (register: Register) => unknown,
 ): Promise<Done | Failed> {
   unsure = null
-  const answer = await working('cardEquip', () => client.rpc(name, { p_account: account, ...given } as never))
+  const answer = await withDialogOff('cardEquip', () => client.rpc(name, { p_account: account, ...params } as never))
   if (answer.error) {
     if (!answer.status) {
       if (outcome) unsure = { account, say: outcome }
@@ -64,7 +64,7 @@ export async function act(
   const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
   loadRegister.outdate()
-  await take(account, register)
+  await takeRegister(account, register)
   return changed.length
     ? { why: `${parts || 'this machine'} has changed in the meantime. Check how it stands now.` }
     : { stock }

@@ -4,7 +4,7 @@ import { askDiscard, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { act, eqSay, isOpen } from './acts.ts'
-import { isSettled, noteSent, sayLanded } from './earlier.ts'
+import { mayOpenNew, noteSent, sayIfSaved } from './earlier.ts'
 import { originIn } from './places.ts'
 import { equipFillCost, whyUnpriced } from './prices.ts'
 import { changed, equipment, machineWith } from './state.ts'
@@ -19,7 +19,7 @@ const boxes = () =>
   ) as Record<Name, HTMLInputElement>
 
 /** The id of the machine that is being typed. If the answer to Add was lost, another press adds no second machine. */
-let next: string
+let newId: string
 
 /** Locks the boxes while nobody knows whether their machine was added. */
 const freeze = (isFrozen: boolean) => {
@@ -27,7 +27,7 @@ const freeze = (isFrozen: boolean) => {
 }
 
 function clear(): void {
-  next = crypto.randomUUID()
+  newId = crypto.randomUUID()
   for (const [name, box] of Object.entries(boxes())) {
     box.value = name === 'placed' ? rnToday() : ''
     delete box.dataset.filled
@@ -38,7 +38,7 @@ function clear(): void {
 export async function openAdding(isOpening: boolean): Promise<void> {
   equipment.EQUIP_RETURNING = null
   const isNew = isOpening && !equipment.EQUIP_ADDING
-  if (isNew && !(await isSettled('machines'))) return
+  if (isNew && !(await mayOpenNew('machines'))) return
   equipment.EQUIP_ADDING = isOpening
   await changed('register')
   if (isNew) clear()
@@ -57,13 +57,13 @@ export async function escapeAdding(): Promise<void> {
 const sayPrice = (words: string) => eqSay(words, 'ok')
 export const lookUpPrice = (): void => equipFillCost(boxes(), sayPrice)
 
-function typed() {
+function readTyped() {
   const { part, description, serial, placed, cost } = boxes()
   const { from, isOwned } = originIn('eqFrom')
   const text = (box: HTMLInputElement) => box.value.trim() || null
   const amount = numberIn(cost.value)
   const machine = {
-    id: next,
+    id: newId,
     part_no: part.value.trim(),
     product_id: resolveProduct(part.value)?.id ?? null,
     description: text(description),
@@ -98,11 +98,11 @@ export async function addMachine(): Promise<void> {
     eqSay(unpriced)
     return cost.focus()
   }
-  const { machine, from, isOwned } = typed()
+  const { machine, from, isOwned } = readTyped()
   freeze(true)
-  noteSent('machines', next)
+  noteSent('machines', newId)
   const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from }, register => {
-    if (!sayLanded('machines', register)) return
+    if (!sayIfSaved('machines', register)) return
     noteSent('machines', null)
     if (equipment.EQUIP_ADDING) clear()
   })

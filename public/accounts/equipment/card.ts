@@ -1,5 +1,5 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
-import { pressed, working } from '../../page/index.ts'
+import { withButtonOff, withDialogOff } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
@@ -10,10 +10,10 @@ import {
   askDelete,
   askReturn,
   fieldsDone,
-  isLeft,
+  hasUnsavedInput,
   markReturned,
-  saveLeftFields,
   saveMachineField,
+  saveUnsavedFields,
   setOwnedGone,
   undoReturn,
   type Field,
@@ -27,7 +27,7 @@ import { rememberPlace } from './places.ts'
 import { unsaved } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
-async function begin({ id }: Account): Promise<void> {
+async function openCard({ id }: Account): Promise<void> {
   assign(equipment, {
     EQUIP_FOR: id,
     EQUIP_ROWS: [],
@@ -52,16 +52,16 @@ const acts: Record<string, (machine: Machine) => unknown> = {
   delete: askDelete,
 }
 
-function press(button: HTMLElement): void {
+function onPress(button: HTMLElement): void {
   const act = button.dataset.act ?? ''
-  if (act === 'add') return void working('cardEquip', addMachine)
+  if (act === 'add') return void withDialogOff('cardEquip', addMachine)
   if (act === 'close') return void openAdding(false)
   const machine = machineWith(button.closest('tr')?.dataset.id)
   if (machine) void acts[act]?.(machine)
 }
 
 /** Enter and Escape answer the row that they are pressed in. */
-function key(event: KeyboardEvent): void {
+function onKey(event: KeyboardEvent): void {
   const box = event.target as HTMLElement
   const row = box.closest('tr')
   if (!row || !box.matches('input') || !['Enter', 'Escape'].includes(event.key)) return
@@ -76,7 +76,7 @@ function key(event: KeyboardEvent): void {
   row.querySelector<HTMLElement>(answer)!.click()
 }
 
-function leave({ target }: FocusEvent): void {
+function onBoxLeft({ target }: FocusEvent): void {
   const box = target as HTMLInputElement
   const machine = machineWith(box.closest('tr')?.dataset.id)
   if (machine && box.matches('[name=description], [name=serial_no]'))
@@ -84,15 +84,15 @@ function leave({ target }: FocusEvent): void {
 }
 
 /** Drops what was typed and not saved. The person who leaves has agreed to that. */
-function drop(): void {
+function discardTyped(): void {
   equipment.EQUIP_ADDING = false
   unsaved.clear()
   void changed('register')
 }
 
 export const equipmentCard: RecordCard = {
-  read: begin,
-  loose: { done: fieldsDone, isTyped: () => isLeft() || isMachineTyped(), drop },
+  read: openCard,
+  sideEdits: { done: fieldsDone, isTyped: () => hasUnsavedInput() || isMachineTyped(), drop: discardTyped },
 }
 
 export function wireEquipment(): void {
@@ -103,15 +103,15 @@ export function wireEquipment(): void {
     equipment.EQUIP_SHOW_GONE = !equipment.EQUIP_SHOW_GONE
     void changed('register')
   })
-  $('eqAdd').addEventListener('click', () => void pressed('eqAdd', null, () => openAdding(true)))
+  $('eqAdd').addEventListener('click', () => void withButtonOff('eqAdd', null, () => openAdding(true)))
   const list = $('eqList')
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) press(button)
+    if (button) onPress(button)
   })
-  list.addEventListener('keydown', key)
-  list.addEventListener('focusout', leave)
-  addEventListener('rn-data-online', saveLeftFields)
+  list.addEventListener('keydown', onKey)
+  list.addEventListener('focusout', onBoxLeft)
+  addEventListener('rn-data-online', saveUnsavedFields)
   list.addEventListener('change', event => {
     const box = event.target as HTMLElement
     if (box.matches('[data-id=new] [name=part]')) lookUpPrice()

@@ -1,6 +1,6 @@
 // Draws the equipment card. What somebody is typing there stays.
 import { drawRows, holdFocus } from '../../page/index.ts'
-import { $, draw, html, replaced } from '../../theme/index.ts'
+import { $, draw, html, noteButtonSwap } from '../../theme/index.ts'
 import { offerPlaces } from './places.ts'
 import { addRows, lentRow, ownedRow } from './rows.ts'
 import { equipment } from './state.ts'
@@ -29,7 +29,7 @@ function drawTables(): void {
 
 export function renderEquipmentCard(): void {
   const left = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
-  const goOn = document.activeElement?.matches('#eqList tr *') && holdFocus()
+  const restoreFocus = document.activeElement?.matches('#eqList tr *') && holdFocus()
   $('cardEquip').hidden = false
   draw($('eqSub'), summary(equipment.EQUIP_ROWS))
   $('eqShow').hidden = !left
@@ -38,9 +38,9 @@ export function renderEquipmentCard(): void {
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
   // Confirm has taken the place of Returned: a double press on that must not confirm.
-  replaced()
+  noteButtonSwap()
   // Gives the focus back, because the button that had it may be gone.
-  if (goOn) goOn()
+  if (restoreFocus) restoreFocus()
 }
 
 /** Hides the tables and buttons until the machines are read. `why`: the reason when they can't be. */

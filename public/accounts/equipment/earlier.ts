@@ -1,6 +1,6 @@
 // After an act that got no answer, finds out what became of it before its form opens again.
 import { eqSay, readRegister } from './acts.ts'
-import { equipment, take, type Register } from './state.ts'
+import { equipment, takeRegister, type Register } from './state.ts'
 
 const words = {
   machines: 'Your earlier machine was added after all.',
@@ -8,20 +8,20 @@ const words = {
   receipts: 'Your earlier receipt was raised after all.',
 } satisfies Record<keyof Register, string>
 
-const sent = new Map<keyof Register, { account: string; id: string }>()
+const sentIds = new Map<keyof Register, { account: string; id: string }>()
 
 /** Notes the id of what is being sent; null once its outcome is known. */
 export function noteSent(what: keyof Register, id: string | null): void {
-  if (id) sent.set(what, { account: equipment.EQUIP_FOR, id })
-  else sent.delete(what)
+  if (id) sentIds.set(what, { account: equipment.EQUIP_FOR, id })
+  else sentIds.delete(what)
 }
 
 /**
  * Whether the form may open for something new. If what was sent last was saved after all, the card says so instead. While nobody knows, the form
  * stays shut.
  */
-export async function isSettled(what: keyof Register): Promise<boolean> {
-  const last = sent.get(what)
+export async function mayOpenNew(what: keyof Register): Promise<boolean> {
+  const last = sentIds.get(what)
   if (last?.account !== equipment.EQUIP_FOR) return true
   const { data, error } = await readRegister(last.account)
   if (error) {
@@ -30,15 +30,15 @@ export async function isSettled(what: keyof Register): Promise<boolean> {
     )
     return false
   }
-  await take(last.account, data!)
-  const hasLanded = sayLanded(what, data!)
-  sent.delete(what)
+  await takeRegister(last.account, data!)
+  const hasLanded = sayIfSaved(what, data!)
+  sentIds.delete(what)
   return !hasLanded
 }
 
 /** Tells the person if what was sent last was saved after all. Returns whether it was. */
-export function sayLanded(what: keyof Register, register: Register): boolean {
-  const hasLanded = register[what].some(({ id }) => id === sent.get(what)?.id)
+export function sayIfSaved(what: keyof Register, register: Register): boolean {
+  const hasLanded = register[what].some(({ id }) => id === sentIds.get(what)?.id)
   if (hasLanded) eqSay(words[what], 'ok')
   return hasLanded
 }

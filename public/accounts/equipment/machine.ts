@@ -1,5 +1,5 @@
 // What is done to a single machine on its own line.
-import { saveRows, standsNow, TYPE_AGAIN, type Telling } from '../../data/index.ts'
+import { saveRows, sayValueNow, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
@@ -16,8 +16,8 @@ export type Field = keyof typeof words
 async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>) {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
-  const telling: Telling = (field, stands) => standsNow(words[field as Field] ?? 'Gone', stands)
-  const answer = await saveRows(client, 'rn_account_equipment', [row], telling, TYPE_AGAIN)
+  const sayValue: SayValue = (field, stands) => sayValueNow(words[field as Field] ?? 'Gone', stands)
+  const answer = await saveRows(client, 'rn_account_equipment', [row], sayValue, TYPE_AGAIN)
   const why = refusal(answer, 0)
   const [other] = answer.others ?? []
   // The machines may have been read again meanwhile, so this one is looked up.
@@ -26,7 +26,7 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
   return { why, isOthers: !!other }
 }
 
-let writing: Promise<unknown> = Promise.resolve()
+let lastWrite: Promise<unknown> = Promise.resolve()
 
 /** Empty where the card is not in the page, as for a login without access: leaving the page asks for the boxes all the same. */
 const boxes = () => [
@@ -38,7 +38,7 @@ const fieldOf = (box: HTMLInputElement) => {
 }
 
 /** Whether anything typed about a machine is not saved yet, also in the box that is in use. */
-export function isLeft(): boolean {
+export function hasUnsavedInput(): boolean {
   const box = boxes().find(one => one === document.activeElement)
   const typed = box && fieldOf(box)
   return unsaved.size > 0 || (!!typed && (box.value.trim() || null) !== (typed.machine[typed.field] || null))
@@ -49,7 +49,7 @@ export function fieldsDone(): Promise<unknown> {
   boxes()
     .find(box => box === document.activeElement)
     ?.blur()
-  return writing
+  return lastWrite
 }
 
 /** Marks the boxes whose text is not saved, which would look like any other. */
@@ -79,11 +79,11 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
     if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
     else eqSay(`Failed: ${why}`)
   }
-  return (writing = writing.then(save, save))
+  return (lastWrite = lastWrite.then(save, save))
 }
 
 /** Saves again, once the signal is back, what could not be saved without it. */
-export function saveLeftFields(): void {
+export function saveUnsavedFields(): void {
   for (const [key, text] of unsaved) {
     const [id, field] = key.split(' ')
     const machine = machineWith(id)
@@ -95,10 +95,10 @@ export function saveLeftFields(): void {
 const outcomeFor =
   (machine: Machine, isDone: (now: Machine | undefined) => boolean) =>
   ({ machines }: Register): void => {
-    const went = isDone(machines.find(({ id }) => id === machine.id))
+    const isThrough = isDone(machines.find(({ id }) => id === machine.id))
     eqSay(
-      `Your last change to ${machine.part_no} ${went ? 'went through after all.' : 'did not go through. Press again.'}`,
-      went ? 'ok' : 'bad',
+      `Your last change to ${machine.part_no} ${isThrough ? 'went through after all.' : 'did not go through. Press again.'}`,
+      isThrough ? 'ok' : 'bad',
     )
   }
 
@@ -134,10 +134,10 @@ export async function markReturned(machine: Machine): Promise<void> {
   if (!isOpen(machine.account_id)) return
   if ('why' in done) return eqSay(`Failed: ${done.why}`)
   await askReturn(null)
-  eqSay(`Marked returned.${backOn(done.stock)}`, 'ok')
+  eqSay(`Marked returned.${backOnStockWords(done.stock)}`, 'ok')
 }
 
-export const backOn = (stock: Parameters<typeof placeNames>[0]): string =>
+export const backOnStockWords = (stock: Parameters<typeof placeNames>[0]): string =>
   stock.length ? ` Back on the ${placeNames(stock)}.` : ' No van on this territory, so nothing went back on stock.'
 
 export async function undoReturn(machine: Machine): Promise<void> {

@@ -79,14 +79,14 @@ async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Pr
 
 type Say = (words: string, isPriced: boolean) => void
 
-let filling: Promise<unknown> = Promise.resolve()
+let lastFill: Promise<unknown> = Promise.resolve()
 
 /** Fills what was left blank, and says where the figure comes from. */
 export function equipFillCost(boxes: MachineBoxes, say: Say): void {
-  filling = Promise.allSettled([filling, fillCost(boxes, say)])
+  lastFill = Promise.allSettled([lastFill, fillCost(boxes, say)])
 }
 
-const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
+const isLookedUp = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()
 
 /**
  * Called before machines go out: waits for their prices, and looks up those that are still missing. Somebody may press the button before a price has
@@ -94,9 +94,9 @@ const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked
  * one; else null.
  */
 export async function whyUnpriced(machines: MachineBoxes[], say: Say): Promise<string | null> {
-  await filling
-  for (const machine of machines) if (!isAsked(machine.part)) equipFillCost(machine, say)
-  await filling
-  const unpriced = machines.find(({ part, cost }) => !isAsked(part) && !cost.value)
+  await lastFill
+  for (const machine of machines) if (!isLookedUp(machine.part)) equipFillCost(machine, say)
+  await lastFill
+  const unpriced = machines.find(({ part, cost }) => !isLookedUp(part) && !cost.value)
   return unpriced ? unreadWords(unpriced.part.value.trim()) : null
 }

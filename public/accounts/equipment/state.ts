@@ -37,7 +37,7 @@ export const equipment = {
 export const { changed, whenChanged } = changes<'register'>()
 
 /** Takes over what was read. Machines keep their places on the card, and new ones come first. */
-export async function take(account: string, { machines, agreements, receipts }: Register): Promise<void> {
+export async function takeRegister(account: string, { machines, agreements, receipts }: Register): Promise<void> {
   if (equipment.EQUIP_FOR !== account) return
   const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
   const placeOf = ({ id }: Machine) => places.get(id) ?? -1

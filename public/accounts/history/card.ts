@@ -1,5 +1,5 @@
 // Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, assign, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
@@ -97,7 +97,7 @@ async function vhMore(): Promise<boolean> {
   const { VH_SHOWN: from, VH_VISITS: visits } = history
   const next = visits.slice(from, from + VH_PAGE)
   let failed = ''
-  for (const some of lots(
+  for (const some of batches(
     next.map(visit => visit.id),
     40,
   )) {

@@ -1,6 +1,6 @@
 // The calls as rows, and what was counted, ordered and lost on each.
 import type { Row } from '../../data/index.ts'
-import { digits, money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid, usDate } from '../../session/index.ts'
+import { money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid, usDate, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
@@ -44,7 +44,8 @@ interface History {
 }
 
 /** How much of a line was really delivered, which may be less than was ordered. A return is negative. */
-const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number => Number(delivered ?? ordered ?? 0)
+const deliveredQty = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number =>
+  Number(delivered ?? ordered ?? 0)
 
 interface Sums {
   counted: number
@@ -56,8 +57,8 @@ interface Sums {
 /** Returns are added up apart from what was ordered. */
 const sumsOf = (lines: Line[]): Sums => ({
   counted: lines.filter(({ counted }) => counted !== null).length,
-  units: lines.reduce((sum, line) => sum + Math.max(0, went(line)), 0),
-  returned: lines.reduce((sum, line) => sum + Math.max(0, -went(line)), 0),
+  units: lines.reduce((sum, line) => sum + Math.max(0, deliveredQty(line)), 0),
+  returned: lines.reduce((sum, line) => sum + Math.max(0, -deliveredQty(line)), 0),
   lost: lines.reduce((sum, { lost_qty }) => sum + Number(lost_qty ?? 0), 0),
 })
 
@@ -91,7 +92,7 @@ function stateCell(call: Call, { lost }: Sums): Markup {
   }
     ${source === 'import' && html`<span class="pill" title="Brought in from the Excel runsheet">runsheet</span>`}
     ${outcome === 'no_sale' && html`<span class="pill gold" title="${outcome_reason}">no sale</span>`}
-    ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${digits(lost)}</span>`}`
+    ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${withCommas(lost)}</span>`}`
 }
 
 const savedAt = (instant: string | null) =>
@@ -104,10 +105,10 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
   const lost = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
   const worth = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)
   const worked = lines
-    .filter(line => line.counted !== null || went(line))
+    .filter(line => line.counted !== null || deliveredQty(line))
     .sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
   const ordered = (line: Line) =>
-    html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? digits(went(line)) : '—'}${
+    html`<td class="n${deliveredQty(line) < 0 && ' gold'}">${deliveredQty(line) ? withCommas(deliveredQty(line)) : '—'}${
       line.delivered !== null &&
       Number(line.delivered) !== Number(line.ordered) &&
       html`<br><small class="muted">asked ${line.ordered ?? 0}</small>`
@@ -119,7 +120,7 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
       html`<p><b>Lost — not on the van:</b> ${lost
         .map(
           line =>
-            `${line.part_no} ×${digits(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
+            `${line.part_no} ×${withCommas(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
         )
         .join(', ')}</p>`
     }
@@ -144,7 +145,7 @@ function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
     <td class="wide900">${usDate(call.week_ending) || '—'}</td>
     <td>${stateCell(call, sums)}</td>
     <td class="n wide600">${sums.counted || '—'}</td>
-    <td class="n">${sums.units ? digits(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${digits(sums.returned)} returning</small>`}</td>
+    <td class="n">${sums.units ? withCommas(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${withCommas(sums.returned)} returning</small>`}</td>
     <td class="below">${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
     <td class="wide900">${savedAt(call.updated_at)}</td>
   </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${detail(call, lines)}</td></tr>`}`

@@ -1,6 +1,6 @@
 // Builds the incentive grid of an account that has none, with a column for each service or for each amount.
-import { client, creation, pressed, tell } from '../../page/index.ts'
-import { $, counted, firstOf, html, type Markup } from '../../theme/index.ts'
+import { client, insertRefusal, tell, withButtonOff } from '../../page/index.ts'
+import { $, counted, firstFew, html, type Markup } from '../../theme/index.ts'
 import { accountWith, settingsOf } from '../state.ts'
 import { load } from './load.ts'
 import { columnsOf, type Proposal, type Shape } from './propose.ts'
@@ -10,7 +10,7 @@ export const TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'P
 const SHAPE: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
 
 /** The shape to suggest: what the account is set to, else what is usual for this group. */
-function usual(group: Counted): Shape {
+function usualShape(group: Counted): Shape {
   const mode = settingsOf(spiff.FOR ?? '')?.spiff_mode
   if (mode === 'band' || mode === 'product') return mode === 'band' ? 'band' : 'service'
   return group === 'advisor' ? 'service' : 'band'
@@ -20,8 +20,8 @@ const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<f
   <legend>${TITLE[group]}</legend>
   ${(['service', 'band'] as const).map(
     shape => html`<label class="tick">
-      <input type="radio" name="shape_${group}" value="${shape}"${usual(group) === shape && html` checked`}>
-      <span>${SHAPE[shape]} — ${counted(offers[shape].length, 'column')}<small>${firstOf(
+      <input type="radio" name="shape_${group}" value="${shape}"${usualShape(group) === shape && html` checked`}>
+      <span>${SHAPE[shape]} — ${counted(offers[shape].length, 'column')}<small>${firstFew(
         offers[shape].map(({ name }) => name),
         7,
       )}</small></span></label>`,
@@ -36,7 +36,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
     return html`<h3>Build this grid</h3>
       <p class="sub">Nothing on this account's price list carries a spiff rate yet, so there is nothing to count. Set an advisor or technician incentive on the Products / Pricing card above and it appears here.</p>`
   }
-  const names = firstOf(
+  const names = firstFew(
     tokens.map(({ name }) => name),
     7,
   )
@@ -74,7 +74,7 @@ export async function buildGrid(): Promise<void> {
     account_id: account.id,
   }))
   const insert = () => client.from('rn_account_spiff_columns').insert(rows).select('id')
-  const why = await pressed('spBuildGo', 'Building…', async () => creation(await insert(), rows.length))
+  const why = await withButtonOff('spBuildGo', 'Building…', async () => insertRefusal(await insert(), rows.length))
   if (why === null) ids.clear()
   if (spiff.FOR !== account.id) return
   if (why !== null) return tell('spiffMsg', why)

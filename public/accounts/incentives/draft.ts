@@ -15,14 +15,14 @@ interface Draft {
   /** The commission report that some counts come from. Taking the same report again would pay them twice. */
   report?: typeof spiff.REPORT
   /** What that report has brought besides counts. */
-  brought?: Brought
+  brought?: ReportValues
 }
 
-const brought = () => {
+const reportValues = () => {
   const { DMS_ENTRY, DMS_SAID, DMS_POT, DMS_LOOSE, DMS_UNPLACED } = spiff
   return { DMS_ENTRY: [...DMS_ENTRY], DMS_SAID: [...DMS_SAID], DMS_POT, DMS_LOOSE, DMS_UNPLACED }
 }
-type Brought = ReturnType<typeof brought>
+type ReportValues = ReturnType<typeof reportValues>
 
 /** Money that a report has brought for the parts people, and that none of them has been given yet. */
 export function reportsPot(): number {
@@ -34,23 +34,23 @@ export function reportsPot(): number {
 export const holdsReport = (): boolean =>
   spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + reportsPot() > 0
 
-const slot = (account: string) => `rn.spiffDraft.${account}`
+const draftKey = (account: string) => `rn.spiffDraft.${account}`
 
 export function readDraft(account: string): Draft | null {
-  const draft = parsed<Partial<Draft>>(device.read(slot(account)))
+  const draft = parsed<Partial<Draft>>(device.read(draftKey(account)))
   return draft?.counts && draft.week ? (draft as Draft) : null
 }
 
-let writing: number | undefined
+let writeTimer: number | undefined
 
 /** Forgets what was typed, because it was saved, or somebody has left its week on purpose. */
 export function dropDraft(): void {
-  clearTimeout(writing)
-  if (spiff.FOR) device.remove(slot(spiff.FOR))
+  clearTimeout(writeTimer)
+  if (spiff.FOR) device.remove(draftKey(spiff.FOR))
 }
 
 /** The keys of the boxes that hold something else than what is saved. */
-export const unsaved = (): string[] =>
+export const unsavedKeys = (): string[] =>
   [...spiff.COUNTS.keys()].filter(
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
@@ -60,18 +60,18 @@ export function writeDraft(week = spiff.SHOWN_WEEK): void {
   const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
   if (!FOR || !week || faceOf() === 'failed' || faceOf() === 'build') return
-  const typed = unsaved()
+  const typed = unsavedKeys()
   if (!DIRTY || (!typed.length && !holdsReport())) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
   device.write(
-    slot(FOR),
+    draftKey(FOR),
     JSON.stringify({
       at: new Date().toISOString(),
       week,
       counts,
       sent,
       report,
-      brought: report ? brought() : undefined,
+      brought: report ? reportValues() : undefined,
     } satisfies Draft),
   )
 }
@@ -84,9 +84,9 @@ export function discard(): void {
 }
 
 /** A quarter of a second after the last key. */
-function keepDraft(): void {
-  clearTimeout(writing)
-  writing = window.setTimeout(writeDraft, 250)
+function writeDraftSoon(): void {
+  clearTimeout(writeTimer)
+  writeTimer = window.setTimeout(writeDraft, 250)
 }
 
 /** What this device still holds for the week on screen. */
@@ -133,7 +133,7 @@ export function restore(typed: ReadonlyMap<string, string>): void {
   const draft = draftHere()
   if (!draft || (draft.brought && faceOf() === 'build')) return
   restoreReport(draft)
-  const n = unsaved().filter(key => !typed.has(key)).length
+  const n = unsavedKeys().filter(key => !typed.has(key)).length
   if (n || holdsReport()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {
     // All of the draft was saved after all.
@@ -143,13 +143,13 @@ export function restore(typed: ReadonlyMap<string, string>): void {
 }
 
 /** Notes that the card holds something that isn't saved. */
-export function touched(): void {
+export function noteUnsaved(): void {
   spiff.DIRTY = true
-  keepDraft()
+  writeDraftSoon()
 }
 
-/** Like `touched`, for values that were not typed: the boxes have to be redrawn to show them. */
-export async function changedValues(): Promise<void> {
-  touched()
+/** Like `noteUnsaved`, for values that were not typed: the boxes have to be redrawn to show them. */
+export async function noteNewValues(): Promise<void> {
+  noteUnsaved()
   await redraw('card')
 }

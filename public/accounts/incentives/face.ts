@@ -12,9 +12,9 @@ import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
 /** Draws what is above the grids, such as questions about a commission report. False where there is nothing. */
-let above: (() => Markup | false)[] = []
-export const setSections = (sections: typeof above): void => {
-  above = sections
+let sectionsAbove: (() => Markup | false)[] = []
+export const setSections = (sections: typeof sectionsAbove): void => {
+  sectionsAbove = sections
 }
 
 /** What is typed into the search box of each section. */
@@ -23,7 +23,7 @@ const FIND = new Map<Group, string>()
 export const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
 
 const openWords = 'Click a heading to rename it, change its rate, or remove the column.'
-function standfirst(group: Group): string {
+function sectionIntro(group: Group): string {
   if (group === 'parts') return 'One pot, split between the counter staff.'
   if (group === 'advisor') return `Rates come from this account’s price list. ${openWords}`
   const paid = {
@@ -58,7 +58,7 @@ const partsControls =
   ${potBox('spPotIn', 'Spiff pot', spiff.DMS_POT.spiff)}${potBox('spPotOem', 'OEM pot', spiff.DMS_POT.oem)}`
 
 /** Beside a section's title: what its counts add to the spiff pot and to the OEM pot, or take from them. */
-const chips = (group: Group) =>
+const potPills = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
 
 /** The section of one group. While it is shut its boxes are not drawn: a store may have hundreds. */
@@ -71,10 +71,10 @@ function section(group: Group): Markup {
   return html`<section data-group="${group}" class="${!isOpen && 'shut'}">
     <div class="sect" data-act="fold"><h3><button type="button" aria-expanded="${String(isOpen)}">${TITLE[group]}</button></h3>
       <span class="muted">${people > 0 && (people === 1 ? '1 person' : `${people} people`)}</span>
-      ${chips(group)}</div>
+      ${potPills(group)}</div>
     ${
       isOpen &&
-      html`<p class="sub">${standfirst(group)}</p>
+      html`<p class="sub">${sectionIntro(group)}</p>
       <div class="row"><input type="search" id="spFind_${group}" data-find="${group}" placeholder="Find a person" aria-label="Find a person among ${TITLE[group].toLowerCase()}"
         value="${FIND.get(group)}">${group === 'parts' ? partsControls() : controls(group)}</div>
       <p id="spNote_${group}" class="msg gold" role="status"></p>
@@ -96,7 +96,7 @@ function body(): Markup {
     case 'build':
       return seedPrompt(spiff.SEED!)
     case 'grids':
-      return html`${above.map(draws => draws())}${COUNTED.map(section)}${peopleIn('parts') > 0 && section('parts')}`
+      return html`${sectionsAbove.map(draws => draws())}${COUNTED.map(section)}${peopleIn('parts') > 0 && section('parts')}`
   }
 }
 
@@ -112,7 +112,7 @@ function drawInPlace(host: HTMLElement): void {
   }))
   const stays = !!key && drawAround(host, body(), same)
   if (!stays) draw(host, body())
-  dress(host)
+  prepareGrids(host)
   for (const { id, ...place } of scrolled) Object.assign(document.getElementById(id) ?? {}, place)
   if (key && !stays) host.querySelector<HTMLElement>(same)?.focus({ preventScroll: true })
 }
@@ -131,7 +131,7 @@ function applyFind(group: Group): void {
       : ''
 }
 
-export function find(group: Group, text: string): void {
+export function filterSection(group: Group, text: string): void {
   FIND.set(group, text)
   applyFind(group)
 }
@@ -140,7 +140,7 @@ export function find(group: Group, text: string): void {
  * Prepares grids that were just drawn. On a touch screen their boxes use our keypad, except the dollars of the parts people: those use the device's
  * own.
  */
-function dress(host: HTMLElement): void {
+function prepareGrids(host: HTMLElement): void {
   for (const grid of host.querySelectorAll('.grid')) {
     if (grid.id !== 'spGrid_parts') rnKeypad.claim(grid)
     const rows = [...grid.querySelectorAll<HTMLElement>('tbody tr')]
@@ -155,7 +155,7 @@ export function foldSection(group: Group): void {
   if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
   const next = element(section(group))
   $('spiffBody').querySelector(`section[data-group=${group}]`)!.replaceWith(next)
-  dress(next)
+  prepareGrids(next)
   applyFind(group)
   paintSections()
   next.querySelector('button')!.focus({ preventScroll: true })

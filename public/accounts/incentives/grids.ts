@@ -34,14 +34,14 @@ const figureCell = (text: string, title?: string): Markup =>
   html`<td class="n"${title && html` title="${title}"`}><span>${text}</span></td>`
 
 /** The date of somebody's last pay is highlighted after so many days. */
-const LONG = 45
+const LONG_AGO_DAYS = 45
 
 export function paidUnder({ id }: Payee): Markup {
   const last = spiff.LAST_PAID.get(id)
   if (!last) return html`<i>not yet paid</i>`
   const days = Math.round((rnMidday(rnToday()).getTime() - rnMidday(last).getTime()) / 86_400_000)
   const day = `${last.slice(5, 7)}/${last.slice(8, 10)}/${last.slice(2, 4)}`
-  return days > LONG ? html`<span class="gold">${day} · ${days} days</span>` : html`${day}`
+  return days > LONG_AGO_DAYS ? html`<span class="gold">${day} · ${days} days</span>` : html`${day}`
 }
 
 function retireButton({ id, name, retired_at }: Employee): Markup {
@@ -53,14 +53,14 @@ function retireButton({ id, name, retired_at }: Employee): Markup {
 }
 
 /** Beside a person's name: what a commission report says that they earned. `total`: what the grid pays them. */
-export function saidOf(person: string, total: number): Markup | false {
-  const said = spiff.DMS_SAID.get(person)
-  if (said === undefined) return false
-  const differs = Math.abs(said - total) > 0.005
+export function reportNote(person: string, total: number): Markup | false {
+  const stated = spiff.DMS_SAID.get(person)
+  if (stated === undefined) return false
+  const differs = Math.abs(stated - total) > 0.005
   const title = differs
-    ? `The report says ${money(said)}; this grid pays ${money(total)} at its own rates`
+    ? `The report says ${money(stated)}; this grid pays ${money(total)} at its own rates`
     : 'Agrees with the report'
-  return html`<span class="pill${differs && ' gold'}" title="${title}">report ${money(said)}</span>`
+  return html`<span class="pill${differs && ' gold'}" title="${title}">report ${money(stated)}</span>`
 }
 
 const nameCell = (person: Employee, said: Markup | false = false) => html`<th scope="row">
@@ -74,7 +74,7 @@ const box = (key: string, label: string): Markup =>
   html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
 
 /** The tooltip of a column's heading; null where the column can't be changed. */
-function opens(column: Column): string | null {
+function headingTitle(column: Column): string | null {
   if (column.kind === 'token' && column.colour) {
     const ask = spiff.TOKEN_REQ.get(column.colour)
     return ask
@@ -92,7 +92,7 @@ function heading(column: Column, span: number): Markup {
   const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
     <span class="${locked && 'muted'}">${money(column.rate)}</span>
     <span class="${ask ? 'gold' : ''}">${ask ? `asked ${money(ask.new_value)}` : maker}</span>`
-  const title = opens(column)
+  const title = headingTitle(column)
   return html`<th scope="col" class="col${maker && (maker === 'GM' ? ' gm' : ' maker')}"${span > 1 && html` colspan="${span}"`} data-column="${id}">${
     title === null
       ? html`<div>${words}</div>`
@@ -103,12 +103,12 @@ function heading(column: Column, span: number): Markup {
 /** Whether each count has its money beside it. */
 export const isPaired = (group: Counted): boolean => group === 'technician'
 
-const nobody = { advisor: 'advisors', technician: 'technicians' }
+const groupNames = { advisor: 'advisors', technician: 'technicians' }
 
 export function gridOf(group: Counted, totals: Totals): Markup {
   const [people, columns] = [spiff.PEOPLE[group], spiff.COLS[group]]
   if (!people.length)
-    return html`<p class="muted">No ${nobody[group]} on this account yet — add them on the People card above.</p>`
+    return html`<p class="muted">No ${groupNames[group]} on this account yet — add them on the People card above.</p>`
   const [pairs, split] = [isPaired(group), isSplit(group)]
   const names = columns.map(headingOf)
   const cells = (person: Employee, i: number) => {
@@ -131,7 +131,7 @@ export function gridOf(group: Counted, totals: Totals): Markup {
       <tr><th>Name</th>${columns.map(column => heading(column, pairs ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
       ${pairs && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
     </thead>
-    <tbody>${people.map((person, i) => rowOf(person, cells(person, i), saidOf(person.id, totals.rows[i]!.total)))}</tbody>
+    <tbody>${people.map((person, i) => rowOf(person, cells(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
     <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => figureCell(text))}</tr></tfoot>
   </table>`
 }

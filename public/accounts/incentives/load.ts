@@ -3,14 +3,15 @@ import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
 import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { tenant } from '../load.ts'
+import { distributorRules } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
 import { busyWith } from './busy.ts'
-import { putBack, readDraft, restore, touched, writeDraft } from './draft.ts'
+import { noteUnsaved, putBack, readDraft, restore, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
+  allTexts,
   COUNTED,
   faceOf,
   forgetAccount,
@@ -18,7 +19,6 @@ import {
   forgetReport,
   redraw,
   rosterPeople,
-  snap,
   spiff,
   textAt,
   type Column,
@@ -81,19 +81,19 @@ const readWeek = ({ id }: Store, week: string) =>
 
 async function read(store: Store) {
   // Which week this is depends on the day on which the distributor's week ends.
-  await tenant
+  await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   const box = boxOf('spiffWeek')
   box.value ||= rnPayWeek()
   const week = box.value
-  const before = snap()
+  const before = allTexts()
   const [grid, saves] = await Promise.all([readGrid(store), readWeek(store, week)])
   return { week, grid, saves, typed: typedSince(before) }
 }
 
 /** The boxes whose text has changed since `before`, with their text now. */
 const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
-  new Map([...snap()].filter(([key, text]) => text !== before.get(key)))
+  new Map([...allTexts()].filter(([key, text]) => text !== before.get(key)))
 
 const errorIn = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
@@ -176,7 +176,7 @@ function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
   layOut(account)
   spiff.DMS_POT = sharedPot()
   restore(typed)
-  if (typed.size) touched()
+  if (typed.size) noteUnsaved()
 }
 
 /** Whether a count in this column differs from what is saved. */

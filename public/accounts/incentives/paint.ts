@@ -1,7 +1,7 @@
 // Updates the card's figures while somebody types: the person's own row at once, the sums of the grid after a pause.
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { earned, footOf, isPaired, orDash, partsHint, peopleIn, saidOf } from './grids.ts'
+import { earned, footOf, isPaired, orDash, partsHint, peopleIn, reportNote } from './grids.ts'
 import { COUNTED, faceOf, spiff, type Counted, type Group, type Line } from './state.ts'
 import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 
@@ -9,7 +9,7 @@ import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 export const painted = new Map<Counted, Totals>()
 
 /** Changes the text node itself: a new one would make every observer of the page look at the table. */
-function write(cell: Element | undefined, text: string): void {
+function setText(cell: Element | undefined, text: string): void {
   const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
   if (there && there.data !== text) there.data = text
 }
@@ -32,15 +32,15 @@ function paintRows(group: Counted, person?: string): void {
     const cells = [...rows[i]!.cells]
     for (const j of changed) {
       cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
-      if (step > 1) write(cells[2 + j * step], earned(row.counts[j]!, row.amounts[j]!))
+      if (step > 1) setText(cells[2 + j * step], earned(row.counts[j]!, row.amounts[j]!))
     }
     // This grid has columns for cash and for card.
     if (cells.length > 2 + now.columns.length * step) {
-      write(cells.at(-3), orDash(row.cash))
-      write(cells.at(-2), orDash(row.total - row.cash))
+      setText(cells.at(-3), orDash(row.cash))
+      setText(cells.at(-2), orDash(row.total - row.cash))
     }
-    write(cells.at(-1), money(row.total))
-    const said = saidOf(spiff.PEOPLE[group][i]!.id, row.total)
+    setText(cells.at(-1), money(row.total))
+    const said = reportNote(spiff.PEOPLE[group][i]!.id, row.total)
     if (said) draw(cells[0]!.querySelector('.said')!, said)
   }
 }
@@ -51,23 +51,23 @@ function paintPots(group: Group, { spiff: ours, oem }: Pots): void {
     const look = `pill ${amount < 0 ? 'bad' : 'gold'}`
     if (chip.className !== look) chip.className = look
     if (chip.hidden !== !amount) chip.hidden = !amount
-    write(chip, `${i ? 'OEM' : 'Spiff'} ${money(amount)}`)
+    setText(chip, `${i ? 'OEM' : 'Spiff'} ${money(amount)}`)
   }
 }
 
 function paintFoot(group: Group, texts: string[]): void {
   const cells = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)?.tFoot?.rows[0]?.cells
-  for (const [i, text] of texts.entries()) write(cells?.[i + 1], text)
+  for (const [i, text] of texts.entries()) setText(cells?.[i + 1], text)
 }
 
-/** The saved lines, and the values on screen, when `sayEntry` wrote last; null once somebody has typed since. */
+/** The saved lines, and the values on screen, when `showTotal` wrote last; null once somebody has typed since. */
 let told: { lines: Line[]; values: string } | null = null
 
 /**
  * Shows in the card's head what all counts on it pay together. A message that stands there stays until somebody types, or the values or what is saved
  * have changed: late answers redraw the card at any time.
  */
-function sayEntry(): void {
+function showTotal(): void {
   const { spiff: ours, oem } = allocated()
   const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
   const cash = all.reduce((sum, totals) => sum + totals.cash, 0)
@@ -78,7 +78,7 @@ function sayEntry(): void {
   if (told?.lines === now.lines && told.values === now.values) return
   told = now
   const isThere = line.matches('.entry') && !!line.firstChild
-  if (isThere && toCents(total)) return write(line, words)
+  if (isThere && toCents(total)) return setText(line, words)
   line.className = 'msg busy entry'
   // Otherwise a screen reader would speak after every key.
   draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
@@ -95,15 +95,15 @@ export function paintSections(): void {
   const given = allocated()
   paintPots('parts', given)
   paintFoot('parts', [money(given.spiff), money(given.oem)])
-  write(document.getElementById('spPartHint') ?? undefined, partsHint())
+  setText(document.getElementById('spPartHint') ?? undefined, partsHint())
 }
 
-let resting: number | undefined
+let pauseTimer: number | undefined
 
 export function paintSums(): void {
-  clearTimeout(resting)
+  clearTimeout(pauseTimer)
   paintSections()
-  sayEntry()
+  showTotal()
 }
 
 export function paintTotals(): void {
@@ -120,6 +120,6 @@ export function paintBox(key: string): void {
   const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
   if (group) paintRows(group, person)
   told = null
-  clearTimeout(resting)
-  resting = window.setTimeout(paintSums, 100)
+  clearTimeout(pauseTimer)
+  pauseTimer = window.setTimeout(paintSums, 100)
 }

@@ -1,7 +1,7 @@
 // The account's two pots: what its documents collected for its people against what they were paid. A document can be taken out of them.
-import { client, landed, refusal, tell } from '../../page/index.ts'
+import { client, confirmChange, refusal, tell } from '../../page/index.ts'
 import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
-import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
 
 function clause(name: string, collected: number, paid: number): Markup | false {
@@ -22,7 +22,7 @@ function hiddenColumns(): Markup | false {
   const parts = [...new Set(spiff.HIDDEN)]
   return (
     n > 0 &&
-    html`<b class="gold">${counted(n, 'column')} hidden</b> — ${firstOf(parts, 4)} ${parts.length === 1 ? 'is' : 'are'} no longer active on the price list`
+    html`<b class="gold">${counted(n, 'column')} hidden</b> — ${firstFew(parts, 4)} ${parts.length === 1 ? 'is' : 'are'} no longer active on the price list`
   )
 }
 
@@ -72,12 +72,14 @@ export function toggleDocuments(): void {
 export async function setPotOutside(id: string, on: boolean): Promise<void> {
   const account = spiff.FOR
   const table = () => client.from('rn_invoices')
-  const stands = () => {
+  const readSame = () => {
     const same = table().select('id').eq('id', id)
     return on ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)
   }
   const spiff_paid_outside_at = on ? new Date().toISOString() : null
-  const why = refusal(await landed(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), stands))
+  const why = refusal(
+    await confirmChange(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), readSame),
+  )
   // Another account's documents show by now.
   if (spiff.FOR !== account) return
   const document = spiff.POT_DOCS.find(one => one.id === id)

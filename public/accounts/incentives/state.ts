@@ -111,7 +111,7 @@ const noAccount = () => ({
 })
 
 /** What belongs to one account's reading; the next one begins with all of it empty. */
-const unread = () => ({
+const noReading = () => ({
   /** Values on screen that the payout list does not have. */
   DIRTY: false,
   /** Why the account could not be read; why its week could not. Then nothing can be typed or saved. */
@@ -163,7 +163,7 @@ export const spiff = {
   /** The account that the card shows, from the moment its reading goes out. */
   FOR: null as string | null,
   ...noAccount(),
-  ...unread(),
+  ...noReading(),
   ...noReport(),
   ...noWeek(),
 }
@@ -175,9 +175,9 @@ export function forgetReport(): void {
 }
 export function forgetReading(): void {
   forgetReport()
-  assign(spiff, unread(), noWeek())
+  assign(spiff, noReading(), noWeek())
 }
-export const forgetAccount = (): void => void assign(spiff, noAccount(), unread(), noReport(), noWeek())
+export const forgetAccount = (): void => void assign(spiff, noAccount(), noReading(), noReport(), noWeek())
 
 /**
  * Redraws the card after `spiff` has changed. `card`: all of it; `grids`: when columns, people or the week have changed; `totals`: only the figures.
@@ -241,7 +241,7 @@ export function hasBox(key: string): boolean {
 }
 
 /** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
-export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
+export const allTexts = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
 /** The lines of the newest run, which is the one that is edited. */
 const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)

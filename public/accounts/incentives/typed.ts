@@ -1,12 +1,12 @@
 // Handles typing and presses on the card. The card itself listens, because its body may be redrawn at any time.
-import { isHeard, saveRows, UNHEARD } from '../../data/index.ts'
-import { client, grid, refusal } from '../../page/index.ts'
+import { NO_ANSWER, saveRows, tellsOutcome } from '../../data/index.ts'
+import { client, refusal, wireGridKeys } from '../../page/index.ts'
 import { $, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
-import { changedValues, discard, touched } from './draft.ts'
-import { find, foldSection, METHODS } from './face.ts'
+import { discard, noteNewValues, noteUnsaved } from './draft.ts'
+import { filterSection, foldSection, METHODS } from './face.ts'
 import { load } from './load.ts'
 import { paintBox } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
@@ -14,19 +14,19 @@ import { saveCounts } from './save/save.ts'
 import { figure, heldCounts, isPast, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
 import { outdatedWords, typeIn } from './week.ts'
 
-function typed({ target }: Event): void {
+function takeTyped({ target }: Event): void {
   const box = target as HTMLInputElement
   const { key, find: group } = box.dataset
-  if (group) return find(group as Group, box.value)
+  if (group) return filterSection(group as Group, box.value)
   if (key) {
     typeIn(key, box.value)
-    touched()
+    noteUnsaved()
     return paintBox(key)
   }
   if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
   else if (box.id === 'spPotOem') spiff.DMS_POT.oem = figure(box.value)
   else return
-  touched()
+  noteUnsaved()
   void redraw('totals')
 }
 
@@ -63,22 +63,22 @@ async function setPay(group: Counted, value: string): Promise<void> {
   if (stands) page.SETTINGS.set(account_id, stands)
   if (spiff.FOR === account_id) await redraw('grids')
   const why = refusal(answer, 0)
-  if (!isHeard(answer)) addEventListener('rn-data-again', () => void readPay(account_id), { once: true })
-  if (why !== null) void rnSay('How this account is paid', isHeard(answer) ? why : UNHEARD)
-  else if (spiff.FOR === account_id) await askAnew()
+  if (!tellsOutcome(answer)) addEventListener('rn-data-again', () => void readPay(account_id), { once: true })
+  if (why !== null) void rnSay('How this account is paid', tellsOutcome(answer) ? why : NO_ANSWER)
+  else if (spiff.FOR === account_id) await askPayAnew()
 }
 
 /** Asks whether counts that are saved already are to be paid in the new way, too. Tokens may have been handed out as cash. */
-async function askAnew(): Promise<void> {
+async function askPayAnew(): Promise<void> {
   const saved = isPast() ? '' : outdatedWords()
-  const answers = { ok: 'Pay all as set today', cancel: 'Leave them', costs: true }
+  const answers = { ok: 'Pay all as set today', cancel: 'Leave them', isCostly: true }
   if (saved && (await rnConfirm(`Use the new setting for counts already saved, too?\n\n${saved}`, answers)))
     await payAnew()
 }
 
 async function payAnew(): Promise<void> {
   spiff.ANEW = true
-  await changedValues()
+  await noteNewValues()
   await saveCounts()
 }
 
@@ -88,7 +88,7 @@ async function throwAway(): Promise<void> {
   if (account) await load(account)
 }
 
-function press(event: MouseEvent): unknown {
+function onPress(event: MouseEvent): unknown {
   const pressed = (event.target as Element).closest<HTMLElement>('[data-act]')
   const { act, person: id } = pressed?.dataset ?? {}
   switch (act) {
@@ -115,30 +115,30 @@ function press(event: MouseEvent): unknown {
 
 export function wireTyped(): void {
   const card = $('cardSpiff')
-  card.addEventListener('click', event => void press(event))
+  card.addEventListener('click', event => void onPress(event))
   // By arrow keys a list changes to every option on the way, so what is chosen by keys counts only once the list is left.
-  let keyed: HTMLSelectElement | null = null
+  let listByKeys: HTMLSelectElement | null = null
   card.addEventListener('keydown', ({ target }) => {
-    if ((target as HTMLElement).dataset.pay) keyed = target as HTMLSelectElement
+    if ((target as HTMLElement).dataset.pay) listByKeys = target as HTMLSelectElement
   })
   card.addEventListener('pointerdown', () => {
-    keyed = null
+    listByKeys = null
   })
   card.addEventListener('focusout', ({ target }) => {
-    if (target !== keyed) return
-    const { dataset, value } = keyed!
-    keyed = null
+    if (target !== listByKeys) return
+    const { dataset, value } = listByKeys!
+    listByKeys = null
     if (value !== (payOf(dataset.pay as Counted) ?? '')) void setPay(dataset.pay as Counted, value)
   })
   card.addEventListener('change', ({ target }) => {
     const { dataset, value, checked } = target as HTMLInputElement
-    if (dataset.pay && target !== keyed) void setPay(dataset.pay as Counted, value)
+    if (dataset.pay && target !== listByKeys) void setPay(dataset.pay as Counted, value)
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
-  $('spiffBody').addEventListener('input', typed)
+  $('spiffBody').addEventListener('input', takeTyped)
   // Scrolls the page for somebody who moves by keys, so that the window shows as many of the grid's rows as it can.
   $('spiffBody').addEventListener('keydown', ({ key, target }) => {
     if (/^(Enter|Tab|Arrow)/.test(key)) (target as Element).closest('.grid')?.scrollIntoView({ block: 'nearest' })
   })
-  grid($('spiffBody'), { boxes: 'input.num', across: true, alone: true })
+  wireGridKeys($('spiffBody'), { boxes: 'input.num', across: true, isOneTable: true })
 }

@@ -48,13 +48,13 @@ export function sharedPot(): Pot {
 }
 
 /** Who is paid on another run of the week, and how much. Their boxes here are empty, and counting them again would pay them twice. */
-function elsewhere(): string {
+function otherRunWords(): string {
   const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
   const people = grouped(others, ({ payee_name }) => payee_name)
   return [...people].map(([name, some]) => `${name} ${money(total(some))}`).join(', ')
 }
 
-function kept(): string {
+function keptWords(): string {
   const { kept: lines } = savedLines()
   if (!lines.length) return ''
   const [is, it] = lines.length === 1 ? ['it is', 'it'] : ['they are', 'them']
@@ -94,7 +94,7 @@ export function outdatedWords(): string {
   return `${counted(old.length, 'count')} ${is} paid by the settings from when ${they} ${were} saved${rates}.`
 }
 
-function outdated(): Markup | '' {
+function outdatedNote(): Markup | '' {
   const words = outdatedWords()
   return (
     words &&
@@ -103,7 +103,7 @@ function outdated(): Markup | '' {
   )
 }
 
-function restored(): Markup | '' {
+function restoredNote(): Markup | '' {
   const { RESTORED } = spiff
   if (!RESTORED) return ''
   const at = new Date(RESTORED.at)
@@ -118,13 +118,13 @@ function restored(): Markup | '' {
 }
 
 /** When the distributor's week ends on another day than before, counts of the old week may show here. Saving others would replace them. */
-function filedElse(): string {
+function otherWeekEndWords(): string {
   const filed = spiff.RUNS[0]?.week_ending
   if (!filed || filed === spiff.SHOWN_WEEK) return ''
   return `These counts were filed under the week ending ${usDay(filed)}. Saving replaces them.`
 }
 
-const turnedIn = (): string =>
+const turnedInWords = (): string =>
   spiff.CLAIM_WEEK
     ? `This week is turned in. Bank payouts stay in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
     : ''
@@ -135,11 +135,13 @@ export function weekNotes(): (Markup | string)[] {
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   const runs = spiff.RUNS.length
-  const others = runs > 1 && elsewhere()
+  const others = runs > 1 && otherRunWords()
   const several =
     runs > 1 &&
     `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
       others && ` Paid on the others: ${others}.`
     }`
-  return [turnedIn(), filedElse(), several || '', kept(), outdated(), restored()].filter(note => note !== '')
+  return [turnedInWords(), otherWeekEndWords(), several || '', keptWords(), outdatedNote(), restoredNote()].filter(
+    note => note !== '',
+  )
 }

@@ -1,5 +1,5 @@
 // Reads when each store was last called on, and how many of its visits are open. The list doesn't wait for this.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { changed, noteMissing, page } from '../state.ts'
 
@@ -9,7 +9,7 @@ const askOpen = (accounts: string[]) =>
   rnFetchAll(() => client.from('rn_visits').select('account_id').eq('status', 'open').in('account_id', accounts))
 
 async function ask() {
-  const asked = lots(page.ACCTS.map(({ id }) => id))
+  const asked = batches(page.ACCTS.map(({ id }) => id))
   const [last, open] = await Promise.all([Promise.all(asked.map(askLast)), Promise.all(asked.map(askOpen))])
   return { last, open }
 }

@@ -1,16 +1,16 @@
 // The list of a territory's stores: its filter, its order, and the line above it.
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
-import { $, assign, counted, device, draw, html, listed } from '../../theme/index.ts'
+import { $, assign, counted, device, draw, html, withAnd } from '../../theme/index.ts'
 import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
 import { readCalls } from './calls.ts'
-import { wasDone } from './done.ts'
+import { doneMessages } from './done.ts'
 import { fillFrequency } from './frequency.ts'
 import { rowOf } from './row.ts'
 import { inOrder, matching, needs, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
-import { joined, requested, summary } from './summary.ts'
+import { joined, requestClauses, summary } from './summary.ts'
 
 const { showRows, wireRows } = longList<Store>('accountList')
 
@@ -25,7 +25,7 @@ let FREQ_SAID = ''
 
 const draftKey = 'rn.draft.'
 
-function gather(): Store[] {
+function makeStores(): Store[] {
   const known = {
     areSettingsRead: page.SETTINGS_READ,
     lists: new Map(page.LISTS.map(({ id, name }) => [id, name])),
@@ -43,7 +43,7 @@ function gather(): Store[] {
 }
 
 function renderList(): void {
-  stores = gather()
+  stores = makeStores()
   const { name = '', id = '' } = page.TERR ?? {}
   draw($('listCrumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Accounts`)
   $('listTitle').textContent = `Accounts — territory ${name}`
@@ -55,36 +55,36 @@ function renderList(): void {
 const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || requested_by === page.ME?.id
 
 function drawSummary(): void {
-  const done = [...wasDone(), FREQ_SAID].filter(Boolean).map(what => html`<span class="msg ok">${what}</span>`)
+  const done = [...doneMessages(), FREQ_SAID].filter(Boolean).map(what => html`<span class="msg ok">${what}</span>`)
   const stands = page.UNREAD ? `Could not read the accounts: ${page.UNREAD}` : summary(stores, showsRetired)
-  draw($('listSub'), joined([joined([...done, stands], ' '), ...requested(page.REQS, mayClear)]))
+  draw($('listSub'), joined([joined([...done, stands], ' '), ...requestClauses(page.REQS, mayClear)]))
 }
 
-const onShow = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
+const shownStores = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
 
 /** Buttons that show only the stores with an overdue call, or only those with a visit to resume. */
 function drawNeeds(): void {
   const today = rnToday()
-  const count = (what: Need) => onShow().filter(store => needs(store, what, today)).length
+  const count = (what: Need) => shownStores().filter(store => needs(store, what, today)).length
   const [overdue, begun] = [count('overdue'), count('resume')]
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
   const missing = !page.UNREAD && page.MISSING.size > 0
-  const isKnown = !missing && page.LASTCALL && onShow().length > 0
+  const isKnown = !missing && page.LASTCALL && shownStores().length > 0
   draw(
     $('needs'),
     html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
       begun > 0 && button('resume', `${begun} to resume`)
     }${!overdue && !begun && isKnown && html`<span class="muted">No call is overdue.</span>`}${
-      missing && html`<span class="msg">Could not read ${listed([...page.MISSING])}.</span>`
+      missing && html`<span class="msg">Could not read ${withAnd([...page.MISSING])}.</span>`
     }`,
   )
 }
 
 function drawRows(): void {
   const today = rnToday()
-  const found = matching(onShow(), typedIn('filter')).filter(store => !need || needs(store, need, today))
+  const found = matching(shownStores(), typedIn('filter')).filter(store => !need || needs(store, need, today))
   // Rows further down are drawn later, so each takes the way back from the address of that moment.
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
@@ -109,7 +109,7 @@ function sortBy(key: Column): void {
   drawRows()
 }
 
-async function clear(request: string): Promise<void> {
+async function removeRequest(request: string): Promise<void> {
   // oxlint-disable-next-line fieldhand/one-way -- a declined request that somebody has read
   await client.from('rn_account_requests').delete().eq('id', request)
   const { data } = await askRequests()
@@ -134,7 +134,7 @@ async function estimate(button: HTMLButtonElement): Promise<void> {
 
 function press(button: HTMLButtonElement): void {
   const { dataset } = button
-  if (dataset.clear) return void clear(dataset.clear)
+  if (dataset.clear) return void removeRequest(dataset.clear)
   if (dataset.estimate !== undefined) return void estimate(button)
   if (dataset.need) need = need === dataset.need ? null : (dataset.need as Need)
   if (dataset.retired !== undefined) {

@@ -20,16 +20,16 @@ function takeFromAddress(): string {
 }
 
 /** A message that shows until the list is read again. */
-let lately = ''
+let lastMessage = ''
 
 export function sayOnList(what: string): void {
-  lately = what
+  lastMessage = what
   void changed('list')
 }
 
-export const wasDone = (): string[] => [(fromAddress ??= takeFromAddress()), lately].filter(Boolean)
+export const doneMessages = (): string[] => [(fromAddress ??= takeFromAddress()), lastMessage].filter(Boolean)
 
 export const wireDone = (): void =>
   whenChanged(['read'], () => {
-    lately = ''
+    lastMessage = ''
   })

@@ -1,5 +1,5 @@
 // Estimates how often stores are called on, from their past calls, and saves that.
-import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { batches, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { estimateFrequency } from './estimate.ts'
@@ -15,7 +15,7 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
   const [set, thin]: [Filled['set'], string[]] = [[], []]
   const failed = (error: { message: string } | null): Filled => ({ set: [], thin, error: error?.message ?? NO_SIGNAL })
   const without = new Set<string>()
-  for (const some of lots(accounts)) {
+  for (const some of batches(accounts)) {
     const settings = await client
       .from('rn_account_settings')
       .select('account_id, call_frequency_weeks')
@@ -25,7 +25,7 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
   }
   const wanted = accounts.filter(id => without.has(id))
   const dates = new Map<string, string[]>()
-  for (const some of lots(wanted)) {
+  for (const some of batches(wanted)) {
     const calls = await rnFetchAll(() =>
       client.from('rn_visits').select('id, account_id, visit_date').in('account_id', some),
     )
@@ -44,7 +44,7 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
   }
   const written = new Set<string>()
   for (const [weeks, those] of grouped(set, one => one.weeks)) {
-    for (const some of lots(those.map(({ id }) => id))) {
+    for (const some of batches(those.map(({ id }) => id))) {
       // oxlint-disable-next-line fieldhand/one-way -- fills in blank frequencies only
       const { data, error } = await client
         .from('rn_account_settings')

@@ -73,7 +73,7 @@ const valueOf: Record<Column, (store: Store) => string> = {
   freq: ({ lastCall }) => lastCall ?? '',
 }
 
-const letters = new Intl.Collator(undefined, { sensitivity: 'accent' })
+const collator = new Intl.Collator(undefined, { sensitivity: 'accent' })
 
 /** Whatever the direction, stores without a value come after the others, and the territory's own accounts after all. */
 export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
@@ -82,8 +82,8 @@ export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
     (a, b) =>
       Number(!!a.kind) - Number(!!b.kind) ||
       Number(!value(a)) - Number(!value(b)) ||
-      letters.compare(value(a), value(b)) * dir ||
-      letters.compare(a.name, b.name),
+      collator.compare(value(a), value(b)) * dir ||
+      collator.compare(a.name, b.name),
   )
 }
 

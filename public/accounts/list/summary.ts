@@ -9,7 +9,7 @@ type Clause = Markup | string | false
 export const joined = (clauses: Clause[], by = ' · '): Markup =>
   html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
 
-const press = (act: string, words: string, id = ''): Markup =>
+const linkButton = (act: string, words: string, id = ''): Markup =>
   html`<button type="button" class="link" data-${act}="${id}">${words}</button>`
 
 export function summary(stores: Store[], showsRetired: boolean): Markup {
@@ -18,8 +18,8 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   const count = (is: (store: Store) => boolean) => live.filter(is).length
   const retired = stores.length - live.length
   const toggle = showsRetired
-    ? press('retired', 'back to the live accounts')
-    : retired > 0 && press('retired', `${retired} retired`)
+    ? linkButton('retired', 'back to the live accounts')
+    : retired > 0 && linkButton('retired', `${retired} retired`)
   if (!live.length) return joined(['No live accounts', toggle])
 
   const bare = count(({ isConfigured }) => isConfigured === false)
@@ -29,19 +29,20 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
     counted(live.length, 'account'),
     isRead && `${live.length - bare} with account settings`,
     bare > 0 && html`<span class="gold">${bare} still need a price list</span>`,
-    unplanned > 0 && html`${unplanned} with no call frequency — ${press('estimate', 'estimate from their history')}`,
+    unplanned > 0 &&
+      html`${unplanned} with no call frequency — ${linkButton('estimate', 'estimate from their history')}`,
     toggle,
   ])
 }
 
 /** The new accounts that were requested and not approved yet. `mayClear`: whether this login may remove a declined request. */
-export function requested(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
+export function requestClauses(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')
   const asked = ({ name, requested_at }: AccountRequest) => `${name} (asked ${usDayAt(requested_at)})`
   const refused = (request: AccountRequest) =>
     html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
-      mayClear(request) && html` ${press('clear', 'clear', request.id)}`
+      mayClear(request) && html` ${linkButton('clear', 'clear', request.id)}`
     }`
   return [
     waiting.length > 0 && html`<span class="gold">waiting for approval: ${joined(waiting.map(asked), ', ')}</span>`,

@@ -1,20 +1,20 @@
 // The view of a new account. An admin makes it; anybody else asks for it.
-import { guard, tell, typedIn } from '../../page/index.ts'
-import { askDiscard, isTyped, markClean, norm } from '../../session/index.ts'
+import { guardUnsavedWork, tell, typedIn } from '../../page/index.ts'
+import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
 import { liveContacts, seedContacts } from '../contacts/editor.ts'
-import { lacksTitle } from '../contacts/live.ts'
+import { lacksTitle } from '../contacts/records.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { setForm } from '../settings/form.ts'
 import { accountWith, isDistributor, page } from '../state.ts'
 import { crumb, isShowing, show } from '../views.ts'
-import { createWhole, requestAccount, type Begun } from './create.ts'
+import { createWhole, requestAccount, type NewAccount } from './create.ts'
 
 /** The account that the form makes. Its id stays until the view opens again, so that another press makes no second account. */
-let begun: Begun
+let newAccount: NewAccount
 
 const view = () => $('v-new')
 const say = (words: string, tone?: 'busy') => tell('createMsg', words, tone)
@@ -35,7 +35,7 @@ function showWay(way: string): void {
 }
 
 function openNew(): void {
-  begun = { id: crypto.randomUUID() }
+  newAccount = { id: crypto.randomUUID() }
   clearImport()
   // Somebody who comes back during an import wants to see how far it is.
   showWay(isImporting() ? 'import' : 'type')
@@ -54,17 +54,17 @@ function openNew(): void {
 }
 
 /** Why a name can't be used, or null. Retired accounts, and those of other territories, keep their names, too. */
-function taken(name: string): string | null {
-  const other = page.ALL.find(account => account.id !== begun.id && norm(account.name) === norm(name))
+function whyTaken(name: string): string | null {
+  const other = page.ALL.find(account => account.id !== newAccount.id && norm(account.name) === norm(name))
   if (!other) return null
   return other.territory_id === page.TERR!.id
     ? `"${other.name}" already exists in this territory.`
     : `"${other.name}" already exists in another territory. Have a distributor admin move it in Servatra, rather than making a second one.`
 }
 
-async function press(): Promise<void> {
+async function onPress(): Promise<void> {
   const name = typedIn('m_name')
-  const why = name ? taken(name) : 'Give it a name.'
+  const why = name ? whyTaken(name) : 'Give it a name.'
   if (why) {
     say(why)
     return $('m_name').focus()
@@ -75,7 +75,7 @@ async function press(): Promise<void> {
   const box = document.activeElement
   view().inert = true
   say(isDistributor() ? 'Creating…' : 'Sending…', 'busy')
-  const failed = await (isDistributor() ? createWhole(begun, name) : requestAccount(begun.id, name))
+  const failed = await (isDistributor() ? createWhole(newAccount, name) : requestAccount(newAccount.id, name))
   if (failed === null) await finish(name)
   else say(failed)
   view().inert = false
@@ -85,7 +85,7 @@ async function press(): Promise<void> {
 async function finish(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()
-  if (isDistributor() && accountWith(begun.id)) return openAccount(begun.id)
+  if (isDistributor() && accountWith(newAccount.id)) return openAccount(newAccount.id)
   sayOnList(
     isDistributor()
       ? `Created "${name}".`
@@ -97,7 +97,7 @@ async function finish(name: string): Promise<void> {
 /** Leaves the form, after a question if anything is typed. A save that failed halfway may have made the account, so the list is read again. */
 function leave(): false | void {
   if (view().inert) return false
-  if (isTyped('typePane')) {
+  if (hasUnsavedInput('typePane')) {
     void askDiscard().then(goes => {
       if (!goes) return
       markClean('typePane')
@@ -106,13 +106,13 @@ function leave(): false | void {
     return false
   }
   show('list')
-  if (begun.name) void loadList()
+  if (newAccount.name) void loadList()
 }
 
 export function wireNew(): void {
   wireImport()
   $('newAccount').addEventListener('click', openNew)
-  $('create').addEventListener('click', () => void press())
+  $('create').addEventListener('click', () => void onPress())
   $('newWays').addEventListener('click', ({ target }) => {
     const way = (target as HTMLElement).dataset.way
     if (way) showWay(way)
@@ -122,7 +122,7 @@ export function wireNew(): void {
     event.preventDefault()
     rnBackLayerDone()
   })
-  guard({ isDirty: () => isTyped('typePane'), ask: askDiscard })
+  guardUnsavedWork({ isDirty: () => hasUnsavedInput('typePane'), ask: askDiscard })
   // A question over the form is closed first.
   rnBackLayer(() => isShowing('new') && !isCovered(), leave)
 }

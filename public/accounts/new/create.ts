@@ -3,14 +3,14 @@ import { asJson, inDoubt, isLive, saveRows, type FormRow } from '../../data/inde
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
-import type { Contact } from '../contacts/live.ts'
+import type { Contact } from '../contacts/records.ts'
 import { askRequests } from '../load.ts'
 import { hasAnything, type Typed } from '../settings/fields.ts'
 import { readForm } from '../settings/form.ts'
 import { page } from '../state.ts'
 
 /** An account that is being made: its id, and what of it is on file, as far as the page knows. */
-export interface Begun {
+export interface NewAccount {
   id: string
   name?: string
   settings?: Typed
@@ -29,7 +29,7 @@ export async function createAccount(name: string, id: string = crypto.randomUUID
   return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
 }
 
-export async function createWhole(begun: Begun, name: string): Promise<string | null> {
+export async function createWhole(begun: NewAccount, name: string): Promise<string | null> {
   const { id } = begun
   if (begun.name !== name) {
     begun.name = inDoubt(begun.name, name)

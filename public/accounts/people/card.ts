@@ -11,14 +11,14 @@ import {
   countWords,
   EMP_ADDR,
   EMP_COLS,
+  firstText,
+  isMissing,
   KINDS,
   listedAgain,
   missingWords,
   newPerson,
   personOf,
-  saidOf,
   singular,
-  wants,
   withoutAddress,
   type Column,
   type Person,
@@ -35,7 +35,7 @@ function box(person: Person, column: Column): Markup {
   const label = EMP_COLS[column]
   const hint = { name: 'Name', email: 'email', phone: 'phone' }[column as string]
   return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}"
-    value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
+    value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${isMissing(person, column) && html`class="wanted"`}></td>`
 }
 
 function actsOf({ id, retired_at }: Person): Markup {
@@ -127,14 +127,14 @@ function remove(person: Person): void {
     setPeople(EMP.filter(person => person.id !== id))
     renderEmployees()
   }
-  const who = saidOf(person)
+  const who = firstText(person)
   if (who) confirmRemove(who, singular(kind), drop)
   else drop()
 }
 
 const hasCounts = (id: string) => page.SPIFF?.forAccount() === page.CURRENT?.id && !!page.SPIFF?.held(id)
 
-async function act(button: HTMLButtonElement): Promise<void> {
+async function onAct(button: HTMLButtonElement): Promise<void> {
   const person = EMP.find(({ id }) => id === button.closest<HTMLElement>('[data-id]')?.dataset.id)
   const { kind = '' } = button.closest<HTMLElement>('[data-kind]')!.dataset
   switch (button.dataset.act) {
@@ -156,7 +156,7 @@ async function act(button: HTMLButtonElement): Promise<void> {
   button.disabled = false
 }
 
-function typed({ target }: Event): void {
+function takeTyped({ target }: Event): void {
   const { value, dataset, classList } = target as HTMLInputElement
   const person = EMP.find(({ id }) => id === (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id)
   if (!person) return
@@ -168,7 +168,7 @@ function typed({ target }: Event): void {
   }
   const column = dataset.column as Column
   person[column] = value
-  classList.toggle('wanted', wants(person, column))
+  classList.toggle('wanted', isMissing(person, column))
   sayMissing()
   syncCounts()
   renderCountHints()
@@ -187,7 +187,7 @@ export const peopleCard: RecordCard<Written[]> = {
   async save({ id }, now, was) {
     const nameless = now.find(({ name }) => !name)
     if (nameless) {
-      const why = `${saidOf(nameless)} needs a name. Type it, or remove the line.`
+      const why = `${firstText(nameless)} needs a name. Type it, or remove the line.`
       return { failed: `The people list failed: ${why}`, after: 'Saved', known: was }
     }
     const why = await saveEmployees(id, now, was)
@@ -203,9 +203,9 @@ export const peopleCard: RecordCard<Written[]> = {
 export function wirePeople(): void {
   setRoster(() => EMP)
   whenChanged(['people'], renderEmployees)
-  $('empGroups').addEventListener('input', typed)
+  $('empGroups').addEventListener('input', takeTyped)
   $('empGroups').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) void act(button)
+    if (button) void onAct(button)
   })
 }

@@ -1,6 +1,6 @@
 // Adds a person who was saved elsewhere on the page to the People card, where they count as saved.
-import { settle, stoodAt } from '../record/cards.ts'
-import { wrote } from '../load.ts'
+import { noteSaved, savedState } from '../record/cards.ts'
+import { noteAccountSaved } from '../load.ts'
 import { changed, page, type Employee } from '../state.ts'
 import { peopleCard } from './card.ts'
 import { liveOf, personOf, type Written } from './roster.ts'
@@ -8,13 +8,13 @@ import { EMP, setPeople } from './rows.ts'
 
 export async function joinPeople(row: Employee): Promise<void> {
   const people = page.EMPLOYEES.get(row.account_id) ?? []
-  wrote(row.account_id)
+  noteAccountSaved(row.account_id)
   if (people.some(({ id }) => id === row.id)) return
   page.EMPLOYEES.set(row.account_id, [...people, row])
   if (page.CURRENT?.id !== row.account_id) return
   const person = personOf(row)
-  const was = stoodAt(peopleCard) as Written[] | undefined
+  const was = savedState(peopleCard) as Written[] | undefined
   setPeople([...EMP, person])
-  if (was) settle(peopleCard, [...was, ...liveOf([person])])
+  if (was) noteSaved(peopleCard, [...was, ...liveOf([person])])
   await changed('people')
 }

@@ -1,11 +1,11 @@
 // Retires people, and forgets their names on reports. Both are saved at once, apart from what is typed on the card and waits for the record's save.
 import { saveRows } from '../../data/index.ts'
-import { client, landed, refusal } from '../../page/index.ts'
+import { client, confirmChange, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { changed, page } from '../state.ts'
 import { singular, type Person } from './roster.ts'
-import { correct, savedRow } from './rows.ts'
+import { correctPerson, savedRow } from './rows.ts'
 
 const table = () => client.from('rn_account_employees')
 
@@ -30,7 +30,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const { retired_at } = change
   const person = 'id, retired_at, name'
   // oxlint-disable-next-line fieldhand/one-way -- retires a person, or brings them back
-  const answer = await landed(await table().update(change).eq('id', id).select(person), () => {
+  const answer = await confirmChange(await table().update(change).eq('id', id).select(person), () => {
     const same = table().select(person).eq('id', id)
     return retired_at ? same.eq('retired_at', retired_at) : same.is('retired_at', null)
   })
@@ -39,7 +39,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const [row] = answer.data
   if (!row) return rnSay(`${title} -- this login may not change this account's people.`)
   if (page.CURRENT?.id !== account) return
-  correct(id, { ...change, retired_at: row.retired_at })
+  correctPerson(id, { ...change, retired_at: row.retired_at })
   await changed('people')
   if (page.SPIFF?.forAccount() === account)
     page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
@@ -55,6 +55,6 @@ export async function forgetAlias(id: string, place: number): Promise<void> {
   const dms_aliases = known.dms_aliases.filter(one => one !== name)
   const why = refusal(await saveRows(client, 'rn_account_employees', [{ key: { id }, now: { dms_aliases }, known }]), 0)
   if (why !== null) return rnSay('Not forgotten', why)
-  correct(id, { dms_aliases })
+  correctPerson(id, { dms_aliases })
   await changed('people')
 }

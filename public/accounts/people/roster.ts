@@ -60,12 +60,12 @@ export const personOf = (row: Employee): Person => ({
 })
 
 /** The first thing that is typed about a person, to name them in a message; blank for a line that was just added. */
-export const saidOf = (person: Record<Column, string | null>): string =>
+export const firstText = (person: Record<Column, string | null>): string =>
   COLUMNS.map(column => person[column]?.trim()).find(Boolean) ?? ''
 
 /** The people to save: every line that holds anything. The save refuses lines without a name. */
 export const liveOf = (people: Person[]): Written[] =>
-  people.filter(saidOf).map(person => ({
+  people.filter(firstText).map(person => ({
     ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
     id: person.id,
     kind: person.kind,
@@ -74,13 +74,13 @@ export const liveOf = (people: Person[]): Written[] =>
 const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
 /** Whether this column is blank, and a payout needs it. Email and phone may stay blank. */
-export const wants = (person: Person, column: Column): boolean =>
+export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
-const lacking = (people: Person[], columns: Column[]) =>
-  people.filter(person => isPaid(person) && columns.some(column => wants(person, column))).length
+const countLacking = (people: Person[], columns: Column[]) =>
+  people.filter(person => isPaid(person) && columns.some(column => isMissing(person, column))).length
 
-export const withoutAddress = (people: Person[]): number => lacking(people, EMP_ADDR)
+export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
 export function countWords(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
@@ -90,7 +90,7 @@ export function countWords(people: Person[]): string {
 }
 
 export function missingWords(people: Person[]): string {
-  const missing = lacking(people, ['account_number', 'employee_id', 'postal_code'])
+  const missing = countLacking(people, ['account_number', 'employee_id', 'postal_code'])
   return missing
     ? `${counted(missing, 'advisor/technician', 'advisor/technicians')} missing an account number, employee ID or ZIP.`
     : ''
@@ -124,9 +124,9 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
       const { name, employee_id, account_number, address, city, state, postal_code } = given
       const values = { name, employee_id, account_number, address, city, state, postal_code }
       // A blank in the workbook replaces nothing, nor does a number that has only lost its leading zeros.
-      const isSaid = ([column, value]: [string, string | null | undefined]) =>
+      const isGiven = ([column, value]: [string, string | null | undefined]) =>
         value && !lostZeros(value, before[column as Column])
-      const said = Object.fromEntries(Object.entries(values).filter(isSaid)) as Partial<Person>
+      const said = Object.fromEntries(Object.entries(values).filter(isGiven)) as Partial<Person>
       return { ...before, ...said, source: 'spiff-tab', retired_at: null }
     })
   return [...kept, ...current]
@@ -143,7 +143,7 @@ export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
     row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
   )
 
-const ending = (account: string) => `••••${account.slice(-4)}`
+const lastFour = (account: string) => `••••${account.slice(-4)}`
 
 interface Moved {
   id: string
@@ -162,7 +162,7 @@ export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
 
 /** "2 payout accounts: Amy Lee (••••2222 → ••••4449), …" */
 export const payoutWords = (moved: Moved[]): string =>
-  `${counted(moved.length, 'payout account')}: ${moved.map(({ name, was, now }) => `${name} (${ending(was)} → ${ending(now)})`).join(', ')}`
+  `${counted(moved.length, 'payout account')}: ${moved.map(({ name, was, now }) => `${name} (${lastFour(was)} → ${lastFour(now)})`).join(', ')}`
 
 /** Gives people their new payout accounts, or the old ones again. An account that somebody has typed since stays. */
 export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'now'): Person[] =>

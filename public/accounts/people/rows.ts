@@ -1,8 +1,8 @@
 // The open account's people as the card holds them, and how they are written.
-import { asSeen, forIds, isLive, lots, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
+import { asSeen, batches, forIds, isLive, NO_SIGNAL, rnFetchAll, saveRows } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { wrote } from '../load.ts'
+import { noteAccountSaved } from '../load.ts'
 import { alikeForAll, saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
 import {
@@ -31,7 +31,7 @@ const table = () => client.from('rn_account_employees')
 
 /** Answers why it failed, or null. */
 async function setRetired(people: { id: string }[], retired_at: string | null): Promise<string | null> {
-  for (const some of lots(people.map(({ id }) => id))) {
+  for (const some of batches(people.map(({ id }) => id))) {
     const why = refusal(await table().update({ retired_at }).in('id', some).select('id'), some.length)
     if (why !== null) return why
   }
@@ -113,7 +113,10 @@ export const savedRow = (id: string): Employee | undefined =>
   page.EMPLOYEES.get(page.CURRENT?.id ?? '')?.find(row => row.id === id)
 
 /** Corrects a person wherever the page holds them. What is typed and not saved yet stays. */
-export function correct(id: string, values: Partial<Pick<Person, 'retired_at' | 'source' | 'dms_aliases'>>): void {
-  wrote(page.CURRENT!.id)
+export function correctPerson(
+  id: string,
+  values: Partial<Pick<Person, 'retired_at' | 'source' | 'dms_aliases'>>,
+): void {
+  noteAccountSaved(page.CURRENT!.id)
   for (const row of [savedRow(id), EMP.find(person => person.id === id)]) if (row) assign(row, values)
 }

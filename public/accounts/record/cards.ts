@@ -32,7 +32,7 @@ export interface RecordCard<State = unknown> {
    * What is typed on the card but saved by itself, not with the record. `done` resolves when such a save has ended; `isTyped` is only certain then.
    * `drop` discards the rest, after the person has agreed.
    */
-  loose?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
+  sideEdits?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
   /** Whether there is something to save that nobody has typed here. Leaving the record doesn't ask about it. */
   waits?(): boolean
   /**
@@ -49,18 +49,18 @@ export function setCards(list: RecordCard[]): void {
   cards = list
 }
 
-export const theCards = (): readonly RecordCard[] => cards
+export const allCards = (): readonly RecordCard[] => cards
 
-export const read = (account: Account): Promise<unknown> =>
+export const readCards = (account: Account): Promise<unknown> =>
   Promise.allSettled(cards.flatMap(card => card.read?.(account) ?? []))
 
 /** The state of each card when it was filled or last saved; empty while no account is open. */
-const clean = new Map<RecordCard, unknown>()
+const savedStates = new Map<RecordCard, unknown>()
 
-export const stoodAt = (card: RecordCard): unknown => clean.get(card)
+export const savedState = (card: RecordCard): unknown => savedStates.get(card)
 
 /** Changes are measured against this state from now on. After a save that is what was sent, without what has been typed since. */
-export const settle = (card: RecordCard, state: unknown): void => void clean.set(card, state)
+export const noteSaved = (card: RecordCard, state: unknown): void => void savedStates.set(card, state)
 
 /** Each state as text, kept because states are compared many times after each key. */
 const texts = new WeakMap<object, string>()
@@ -72,49 +72,49 @@ function asText(state: unknown): string {
 }
 
 export const isChanged = (card: RecordCard): boolean =>
-  clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
+  savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
 export async function saveCard(card: RecordCard, account: Account): Promise<Step> {
-  const [now, was] = [card.state?.(), stoodAt(card)]
-  settle(card, inDoubt(was, now))
+  const [now, was] = [card.state?.(), savedState(card)]
+  noteSaved(card, inDoubt(was, now))
   const step = (await card.save?.(account, now, was)) ?? {}
-  if (!step.failed) settle(card, now)
-  else if (step.known) settle(card, step.known)
+  if (!step.failed) noteSaved(card, now)
+  else if (step.known) noteSaved(card, step.known)
   return step
 }
 
 export const detailDirty = (): boolean => cards.some(isChanged)
-const loose = () => (clean.size ? cards.flatMap(card => card.loose ?? []) : [])
-export const isLoose = (): boolean => loose().some(typed => typed.isTyped())
+const sideEdits = () => (savedStates.size ? cards.flatMap(card => card.sideEdits ?? []) : [])
+export const hasSideEdits = (): boolean => sideEdits().some(typed => typed.isTyped())
 
-/** Asks whether `loose` work may be lost, if there is any, and drops it. False when the person stays. */
-export async function mayDropLoose(): Promise<boolean> {
-  await Promise.all(loose().map(typed => typed.done()))
-  if (isLoose() && !(await askDiscard())) return false
-  for (const typed of loose()) typed.drop()
+/** Asks whether `sideEdits` may be lost, if there are any, and drops them. False when the person stays. */
+export async function mayDropSideEdits(): Promise<boolean> {
+  await Promise.all(sideEdits().map(typed => typed.done()))
+  if (hasSideEdits() && !(await askDiscard())) return false
+  for (const typed of sideEdits()) typed.drop()
   return true
 }
 
-export const isMeasured = (): boolean => clean.size > 0
-export const dropSnapshot = (): void => clean.clear()
+export const isRecordOpen = (): boolean => savedStates.size > 0
+export const dropSnapshot = (): void => savedStates.clear()
 
-function fill(card: RecordCard, account: Account): void {
+function fillCard(card: RecordCard, account: Account): void {
   card.seed?.(account)
-  settle(card, card.state?.())
+  noteSaved(card, card.state?.())
 }
 
 /** Fills every card again, and drops whatever was typed. */
 export function seed(account: Account): void {
-  for (const card of cards) fill(card, account)
+  for (const card of cards) fillCard(card, account)
 }
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
 /** Shows what was read since, unless the card holds unsaved changes. If somebody is in the card, it waits until they have left. */
 export function refill(card: RecordCard, account: Account): void {
-  if (!clean.has(card) || isChanged(card)) return
-  if (!isInUse(card)) return fill(card, account)
+  if (!savedStates.has(card) || isChanged(card)) return
+  if (!isInUse(card)) return fillCard(card, account)
   const host = $(card.at!)
   const leave = ({ relatedTarget }: FocusEvent) => {
     // A question about the card takes the focus, too, and gives it back.

@@ -17,7 +17,7 @@ export function drawHead(account: Account): void {
       settings ? 'configured' : page.SETTINGS_READ ? 'not configured' : 'settings not read'
     }</span>${archived_at && html` <span class="pill">retired</span>`}`,
   )
-  drawCounter(account)
+  drawContact(account)
 
   for (const act of ['retire', 'delete']) $(act).hidden = !isDistributor()
   $('retire').textContent = archived_at ? 'Restore account' : 'Retire account'
@@ -30,7 +30,7 @@ export function drawHead(account: Account): void {
   start.hidden = !!archived_at || (!throwAway && !page.SHELVES.get(id)?.length)
   start.textContent = start.dataset.base = throwAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
-  $('wants').textContent = wantsOf(id).join(' ')
+  $('wants').textContent = stillNeeds(id).join(' ')
   linkOf('toTracker').href = `dashboard.html?${here}`
   linkOf('toRevenue').href = `history.html?${here}`
   // ROA is money received on account: only independent shops pay that way.
@@ -39,7 +39,7 @@ export function drawHead(account: Account): void {
 }
 
 /** What a new account still needs, as sentences. */
-function wantsOf(id: string): string[] {
+function stillNeeds(id: string): string[] {
   if (isInternal(id)) return []
   const wants = []
   if (page.READ.settings.has(id) && !settingsOf(id)?.price_list_id)
@@ -50,7 +50,7 @@ function wantsOf(id: string): string[] {
 }
 
 /** The phone, the way there and whom to ask for. */
-function drawCounter({ id }: Account): void {
+function drawContact({ id }: Account): void {
   const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
   const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
   const person = ({ role_label, name, email }: Contact) =>

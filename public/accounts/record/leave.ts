@@ -1,12 +1,12 @@
 // Every way out of a record asks before unsaved work is lost.
-import { guard, linkAway } from '../../page/index.ts'
+import { guardUnsavedWork, linkAway } from '../../page/index.ts'
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
 import { $, rnBackLayerLeft } from '../../theme/index.ts'
 import { clearReport } from '../runsheet/card.ts'
 import { accountWith, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { detailDirty, mayDropLoose, seed } from './cards.ts'
-import { catchUp, openAccount } from './open.ts'
+import { detailDirty, mayDropSideEdits, seed } from './cards.ts'
+import { openAccount, readLacking } from './open.ts'
 import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
 /** Asks whether to save or discard changes. False when the person stays, by choice or because something could not be saved. */
@@ -49,7 +49,7 @@ function discardDetail(): void {
   if (page.CURRENT) seed(page.CURRENT)
   clearReport()
   saveState()
-  void catchUp()
+  void readLacking()
 }
 
 /** Whether the record may be left. */
@@ -61,7 +61,7 @@ export async function leaveDetail(): Promise<boolean> {
       discardDetail()
       page.SPIFF?.discard()
     }))
-  return goes && mayDropLoose()
+  return goes && mayDropSideEdits()
 }
 
 async function leaveToList(): Promise<void> {
@@ -94,7 +94,7 @@ async function comeBack(): Promise<void> {
 /**
  * Goes on to where Back or Forward was leading. Opening the question may have removed that entry from the history; then its address is added again.
  */
-async function goOn(entry: string | undefined, address: string): Promise<void> {
+async function leadOn(entry: string | undefined, address: string): Promise<void> {
   const way = entry && window.navigation.traverseTo(entry).finished
   if (
     way &&
@@ -114,7 +114,7 @@ async function followAddress(): Promise<void> {
   if (isShowing('detail') && isDirty()) {
     const [entry, address] = [window.navigation?.currentEntry?.key, location.href]
     await comeBack()
-    if (await leaveDetail()) await goOn(entry, address)
+    if (await leaveDetail()) await leadOn(entry, address)
     return
   }
   if (accountWith(a)) return openAccount(a!, true)
@@ -155,6 +155,6 @@ export function wireLeave(): void {
     },
     true,
   )
-  guard({ isDirty, ask: leaveDetail })
+  guardUnsavedWork({ isDirty, ask: leaveDetail })
   addEventListener('popstate', () => void followAddress())
 }

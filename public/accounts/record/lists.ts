@@ -2,10 +2,10 @@
 import {
   isLive,
   NO_SIGNAL,
-  possible,
+  possibleValues,
   rnFetchAll,
   saveRows,
-  standsNow,
+  sayValueNow,
   type FormRow,
   type Row,
 } from '../../data/index.ts'
@@ -56,10 +56,10 @@ export async function saveList<L extends List>(
   // The person's name for a message, as it is on file: on the card it may have been typed over.
   const nameOf = (id: unknown) => {
     const line = stored.get(id as string) ?? [...known, ...now].find(one => one.id === id)
-    return (possible((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
+    return (possibleValues((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
   }
   const written = await saveRows(client, one, all as FormRow<typeof one>[], (field, stands, { id }) =>
-    standsNow(labels[field] ?? field, stands, nameOf(id)),
+    sayValueNow(labels[field] ?? field, stands, nameOf(id)),
   )
   const why = refusal(written, 0)
   if (why !== null) return { why }

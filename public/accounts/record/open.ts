@@ -5,12 +5,12 @@ import { $, rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../
 import { readMissing } from '../load.ts'
 import { accountWith, DETAILS, page } from '../state.ts'
 import { show, showing } from '../views.ts'
-import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
+import { allCards, dropSnapshot, readCards, refill, seed } from './cards.ts'
 import { drawHead } from './head.ts'
-import { rnPaintSaves, saveState, sayOfSave, whatIsSaid } from './save.ts'
+import { rnPaintSaves, saveState, sayOfSave, shownMessage } from './save.ts'
 
 /** How many milliseconds the record may wait for cards that are still reading: longer behind the list, shorter where the page is still blank. */
-const patience = { list: 1500, nothing: 200 }
+const maxWait = { list: 1500, nothing: 200 }
 
 /** Addresses that lead to one of the cards. */
 const anchors: Record<string, string> = {
@@ -34,11 +34,11 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   // The record shown before takes no more input: what is typed now would belong to neither.
   $('v-detail').inert = true
   rnLoading(true)
-  const reads = read(account)
+  const reads = readCards(account)
   // `sweep` may not have read this account's details yet, or got no answer.
   const [missing] = await Promise.all([
     readMissing(id),
-    Promise.race([reads, new Promise(done => setTimeout(done, patience[before]))]),
+    Promise.race([reads, new Promise(done => setTimeout(done, maxWait[before]))]),
   ])
   rnLoading(false)
   if (before === 'list') await rnBarDone()
@@ -46,7 +46,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   drawHead(page.CURRENT)
   seed(page.CURRENT)
   tell('endMsg', '')
-  sayOfSave(missing ? unread(missing) : '')
+  sayOfSave(missing ? unreadWords(missing) : '')
   rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()
@@ -57,26 +57,26 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   const card = anchors[location.hash]
   if (card)
     void reads.then(() => {
-      if (isMine()) land($(card))
+      if (isMine()) showCard($(card))
     })
 }
 
-const unread = (missing: string) => `This account's ${missing} could not be read, so nothing can be saved yet.`
+const unreadWords = (missing: string) => `This account's ${missing} could not be read, so nothing can be saved yet.`
 
 /** Reads and shows what a record lacks: it was opened without signal, or a failed save has left its details uncertain. */
-export async function catchUp(): Promise<void> {
+export async function readLacking(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
   if ((await readMissing(id)) || page.CURRENT?.id !== id) return
   drawHead(page.CURRENT)
-  for (const card of theCards()) refill(card, page.CURRENT)
-  if (DETAILS.some(missing => whatIsSaid() === unread(missing))) sayOfSave('')
+  for (const card of allCards()) refill(card, page.CURRENT)
+  if (DETAILS.some(missing => shownMessage() === unreadWords(missing))) sayOfSave('')
   saveState()
 }
 
-export const wireOpen = (): void => addEventListener('rn-data-again', () => void catchUp())
+export const wireOpen = (): void => addEventListener('rn-data-again', () => void readLacking())
 
-function land(card: HTMLElement): void {
+function showCard(card: HTMLElement): void {
   if (card.matches('.shut')) card.querySelector<HTMLElement>('.head')?.click()
   card.scrollIntoView()
 }

@@ -5,7 +5,7 @@ import '../../paper/index.ts'
 import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { sayOfSave, whatIsSaid } from './save.ts'
+import { sayOfSave, shownMessage } from './save.ts'
 
 async function takePayment(): Promise<void> {
   const { id, name, distributor_id, territory_id } = page.CURRENT!
@@ -26,7 +26,7 @@ async function takePayment(): Promise<void> {
     `${how} — on the check-in sheet for the week ending ${paid.week}`,
   )
   setTimeout(() => {
-    if (whatIsSaid().startsWith('ROA ')) sayOfSave('')
+    if (shownMessage().startsWith('ROA ')) sayOfSave('')
   }, 8000)
 }
 

@@ -1,11 +1,20 @@
 // Saves an account's record, card by card in a fixed order. After a failure the earlier cards stay saved, and the message says so.
 import { DELETED } from '../../data/index.ts'
-import { whileOff } from '../../page/index.ts'
+import { withControlsOff } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { readAgain, readCatalogue, readMissing, wrote } from '../load.ts'
+import { noteAccountSaved, readAgain, readCatalogue, readMissing } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { detailDirty, dropSnapshot, isChanged, isLoose, isMeasured, refill, saveCard, theCards } from './cards.ts'
+import {
+  allCards,
+  detailDirty,
+  dropSnapshot,
+  hasSideEdits,
+  isChanged,
+  isRecordOpen,
+  refill,
+  saveCard,
+} from './cards.ts'
 import { drawHead } from './head.ts'
 
 /** Finds elements of the page's own markup, and keeps them: searching again after each key would go through every cell of the shelf. */
@@ -14,29 +23,29 @@ function onCards<E extends HTMLElement>(selector: string): () => E[] {
   return () => (found ??= [...$('v-detail').querySelectorAll<E>(selector)])
 }
 const buttons = onCards<HTMLButtonElement>('.saveDetail')
-const lines = onCards('.saveMsg')
+const messageLines = onCards('.saveMsg')
 
 const unsaved = 'Unsaved changes'
 
 /** Shows a message on the settings, shelf and people cards alike: their three buttons save the same record. */
 export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
   const className = `saveMsg msg ${tone}`
-  for (const line of lines()) {
+  for (const line of messageLines()) {
     if (line.textContent !== message || line.className !== className || line.title !== title)
       assign(line, { textContent: message, className, title })
   }
 }
 
-export const whatIsSaid = (): string => lines()[0]?.textContent ?? ''
+export const shownMessage = (): string => messageLines()[0]?.textContent ?? ''
 
 /** The save that is under way. */
 let saving: Promise<boolean> | null = null
 export const savingDone = async (): Promise<unknown> => saving
 
 export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.forAccount() === page.CURRENT?.id
-export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || isLoose()
+export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || hasSideEdits()
 
-const isWaiting = () => theCards().some(card => card.waits?.())
+const isWaiting = () => allCards().some(card => card.waits?.())
 
 /** Shows each Save button only while there is something to save. One that the keyboard has reached stays, or the focus would be lost with it. */
 export function rnPaintSaves(): void {
@@ -52,15 +61,15 @@ export function rnPaintSaves(): void {
 }
 
 /** What the cards held when a save failed. The reason is shown until they change. */
-let refused = ''
-const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
+let refusedStates = ''
+const allStates = () => JSON.stringify(allCards().map(card => card.state?.()))
 
 export function saveState(): void {
-  if (!isMeasured() || !isShowing('detail')) return
+  if (!isRecordOpen() || !isShowing('detail')) return
   const isUnsaved = detailDirty()
-  if (isUnsaved && !saving && !(refused && refused === allStates())) sayOfSave(unsaved, 'gold')
-  else if (whatIsSaid() === unsaved || (refused && !isUnsaved)) sayOfSave('')
-  if (!isUnsaved) refused = ''
+  if (isUnsaved && !saving && !(refusedStates && refusedStates === allStates())) sayOfSave(unsaved, 'gold')
+  else if (shownMessage() === unsaved || (refusedStates && !isUnsaved)) sayOfSave('')
+  if (!isUnsaved) refusedStates = ''
   rnPaintSaves()
 }
 
@@ -80,13 +89,13 @@ async function saveNow(): Promise<boolean> {
   }
   sayOfSave('Saving…', 'busy')
   const notes: string[] = []
-  const failed = await whileOff(buttons(), () =>
+  const failed = await withControlsOff(buttons(), () =>
     saveCards(account, notes).catch(
       (error: unknown) =>
         `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
     ),
   )
-  refused = failed ? allStates() : ''
+  refusedStates = failed ? allStates() : ''
   // Some of it may be saved all the same, so the page can't rely on what it read before.
   if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
@@ -99,10 +108,10 @@ async function saveNow(): Promise<boolean> {
 
 /** After a save, shows what others have changed meanwhile: "Saved." is said of the whole record, so all of it should be up to date. */
 async function showOthers(account: Account): Promise<void> {
-  const isNew = await Promise.all([readAgain(account.id), ...theCards().map(card => card.readAgain?.(account))])
+  const isNew = await Promise.all([readAgain(account.id), ...allCards().map(card => card.readAgain?.(account))])
   if (!isNew.includes(true) || page.CURRENT?.id !== account.id || saving) return
   drawHead(page.CURRENT)
-  for (const card of theCards()) refill(card, page.CURRENT)
+  for (const card of allCards()) refill(card, page.CURRENT)
 }
 
 /** Answers why it stopped, or null. */
@@ -114,10 +123,10 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   let stopped: string | undefined
   let isLater = false
-  for (const card of theCards()) {
+  for (const card of allCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
     const { failed, after, note } = await saveCard(card, account)
-    wrote(account.id)
+    noteAccountSaved(account.id)
     stopped = failed && after && isLater ? `${after}, but ${failed[0]!.toLowerCase()}${failed.slice(1)}` : failed
     if (stopped) break
     isLater = true
@@ -128,7 +137,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   drawHead(account)
   // When the account itself was deleted, the card's own words about what is saved would be wrong.
   if (stopped) return stopped.endsWith(DELETED) ? DELETED : stopped
-  for (const card of theCards()) refill(card, account)
+  for (const card of allCards()) refill(card, account)
   return null
 }
 
@@ -153,7 +162,7 @@ export function wireSave(): void {
     document.addEventListener(
       type,
       ({ target }) => {
-        if (!isMeasured() || !$('v-detail').contains(target as Node)) return
+        if (!isRecordOpen() || !$('v-detail').contains(target as Node)) return
         clearTimeout(waiting)
         waiting = window.setTimeout(saveState, type === 'input' ? 150 : 0)
       },

@@ -48,7 +48,7 @@ export async function accountAttachments(id: string): Promise<Attachments> {
   return { ...attached, presentations, accountApps }
 }
 
-const words: Record<string, string> = {
+const tableNames: Record<string, string> = {
   rn_account_products: 'shelf line',
   rn_account_contacts: 'contact',
   rn_account_employees: 'employee',
@@ -68,7 +68,7 @@ export const tableWords = (table: string): string =>
 
 /** As "1 payment" and "2 special orders": a table that has no words of its own is named for its rows. */
 export const countsInWords = (needed: Attachments['needed']): string[] =>
-  needed.map(([table, n]) => counted(n, words[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
+  needed.map(([table, n]) => counted(n, tableNames[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
 const equipment = 'on this account’s Equipment card'
 const places: Record<string, string> = {
@@ -93,7 +93,7 @@ export const areClearable = (needed: Attachments['needed']): boolean =>
   )
 
 /** What somebody still waits for at an account, or has to see to. */
-export const openAt = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
+export const openThings = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
   ...[
     open.calls && counted(open.calls, 'call'),
     open.unsigned && counted(open.unsigned, 'unsigned document'),

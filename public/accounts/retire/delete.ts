@@ -1,6 +1,6 @@
 // Deletes an account for good. One that has calls or documents can only be deleted if it is proven to be a copy of another.
 import { isLive } from '../../data/index.ts'
-import { allowOk, client, onlyCancel, pressed, removal, tell } from '../../page/index.ts'
+import { allowOk, client, deleteRefusal, onlyCancel, tell, withButtonOff } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
@@ -9,7 +9,7 @@ import { accountAttachments, areClearable, countsInWords, placesOf, tableWords, 
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
-const stopped = (error: unknown) => tell('endMsg', `Stopped: ${(error as Error).message}`)
+const sayStopped = (error: unknown) => tell('endMsg', `Stopped: ${(error as Error).message}`)
 
 const bold = (items: string[], between: string): Markup =>
   html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
@@ -24,22 +24,22 @@ const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): 
 async function deleteCompletely(account: Account, seen: string, copyOf?: string): Promise<string | null> {
   const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seen })
   if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
-  return removal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
+  return deleteRefusal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
 }
 
 async function deleteAccount(): Promise<void> {
   const account = page.CURRENT
   if (!account) return
   tell('endMsg', '')
-  const attached = await pressed('delete', 'Checking…', () => accountAttachments(account.id)).catch(stopped)
+  const attached = await withButtonOff('delete', 'Checking…', () => accountAttachments(account.id)).catch(sayStopped)
   if (!attached || page.CURRENT?.id !== account.id) return
   if (attached.committed.length || attached.logins || attached.needed.length) return refuse(account, attached)
   const run = (copyOf?: string) =>
-    pressed('delete', 'Deleting…', async () => {
+    withButtonOff('delete', 'Deleting…', async () => {
       const why = await deleteCompletely(account, attached.mark, copyOf)
       if (why !== null) throw new Error(why)
       backToList('deleted', account.name)
-    }).catch(stopped)
+    }).catch(sayStopped)
   const history = historyOf(attached)
   if (history.length) duplicateDialog(account, attached, run)
   else

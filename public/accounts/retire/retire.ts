@@ -1,11 +1,11 @@
 // Takes an account off the route, and brings it back. Its history stays and goes on counting.
-import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
+import { client, deleteRefusal, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { dropSnapshot } from '../record/cards.ts'
 import { leaveDetail } from '../record/leave.ts'
 import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { attachedTo, openAt } from './attached.ts'
+import { attachedTo, openThings } from './attached.ts'
 
 /** Back to the list, which says what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
@@ -13,7 +13,7 @@ export function backToList(done: 'retired' | 'restored' | 'deleted', name: strin
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)
 }
 
-async function stamp({ id, name }: Account, archived_at: string | null): Promise<void> {
+async function setArchived({ id, name }: Account, archived_at: string | null): Promise<void> {
   const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
   if (why !== null) return tell('endMsg', why)
   backToList(archived_at ? 'retired' : 'restored', name)
@@ -27,12 +27,12 @@ async function retire(account: Account, planned: number | null): Promise<void> {
     // oxlint-disable-next-line fieldhand/one-way -- a retired account gets no more calls
     const answer = await calls().delete().eq('account_id', account.id).neq('status', 'done').select('id')
     // An answer doesn't name more than 1000 rows, so look whether any are left.
-    const why = await removal(answer, Infinity, () =>
+    const why = await deleteRefusal(answer, Infinity, () =>
       calls().select('id').eq('account_id', account.id).neq('status', 'done').limit(1),
     )
     if (why !== null) return tell('endMsg', `Planned calls: ${why}`)
   }
-  await stamp(account, new Date().toISOString())
+  await setArchived(account, new Date().toISOString())
 }
 
 export async function archiveAccount(): Promise<void> {
@@ -40,7 +40,7 @@ export async function archiveAccount(): Promise<void> {
   tell('endMsg', '')
   // The page is loaded again afterwards, so unsaved changes are asked about first.
   if (!account || !(await leaveDetail())) return
-  if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
+  if (account.archived_at) return withButtonOff('retire', 'Restoring…', () => setArchived(account, null))
   const [attached, { count: planned }] = await Promise.all([
     attachedTo(account.id).catch(() => null),
     client
@@ -49,7 +49,7 @@ export async function archiveAccount(): Promise<void> {
       .eq('account_id', account.id)
       .neq('status', 'done'),
   ])
-  const open = attached ? openAt(attached) : []
+  const open = attached ? openThings(attached) : []
   confirmThenTyped(
     `Retire ${account.name}?`,
     html`
@@ -58,7 +58,7 @@ export async function archiveAccount(): Promise<void> {
     ${open.length > 0 && html`<p>Still open there, and left open: <b>${open.join(', ')}</b>.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
       <b>You can restore it at any time.</b></p>`,
-    () => pressed('retire', 'Retiring…', () => retire(account, planned)),
+    () => withButtonOff('retire', 'Retiring…', () => retire(account, planned)),
     'RETIRE',
   )
 }

@@ -17,14 +17,14 @@ interface Book {
  * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` is another number after
  * each workbook, so that the card counts as changed; 0 while there are no calls.
  */
-const held = { drop: 0, books: [] as Book[] }
+const waiting = { drop: 0, books: [] as Book[] }
 let drops = 0
 
 /** Keeps a workbook's calls for the save. They replace those of other workbooks of that year, unless `isBeside`. */
 export function holdVisits(book: Book, isBeside: boolean): void {
-  const others = held.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
+  const others = waiting.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
   const books = [...others, book].sort((a, b) => b.year - a.year)
-  assign(held, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
+  assign(waiting, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
 }
 
 /** Removes what was said of a workbook, when another account opens or the changes are discarded. */
@@ -35,10 +35,10 @@ export const runsheetCard: RecordCard<number> = {
     clearReport()
     $('cardDrop').hidden = !canWrite() || isInternal(id)
   },
-  seed: () => void assign(held, { drop: 0, books: [] }),
-  state: () => held.drop,
+  seed: () => void assign(waiting, { drop: 0, books: [] }),
+  state: () => waiting.drop,
   async save({ id }) {
-    const { error } = await importVisits(id, held.books.map(({ visits }) => visits).reduce(withCalls, []))
+    const { error } = await importVisits(id, waiting.books.map(({ visits }) => visits).reduce(withCalls, []))
     // The calls stay for another try, which doesn't write again what is saved.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])

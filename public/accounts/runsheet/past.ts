@@ -1,6 +1,6 @@
 // Whether a workbook is so old that its prices, shelf and people would replace newer ones.
 import { rnToday } from '../../session/index.ts'
-import type { Age } from '../../workbook-reader/runsheet/says.ts'
+import type { Age } from '../../workbook-reader/runsheet/identity.ts'
 import { page } from '../state.ts'
 
 export const thisYear = (): number => Number(rnToday().slice(0, 4))

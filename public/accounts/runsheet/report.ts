@@ -6,9 +6,9 @@ import type { Unread } from '../../workbook-reader/runsheet/cells.ts'
 import type { Spiff } from '../../workbook-reader/runsheet/people.ts'
 import type { Priced, Pricing } from '../../workbook-reader/runsheet/pricing.ts'
 import type { Shelf } from '../../workbook-reader/runsheet/shelf.ts'
-import type { Age } from '../../workbook-reader/runsheet/says.ts'
+import type { Age } from '../../workbook-reader/runsheet/identity.ts'
 import type { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
-import { dateNotes, readNotes } from '../bulk/landed.ts'
+import { dateNotes, readNotes } from '../bulk/log-lines.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
 import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 
@@ -18,7 +18,7 @@ export interface Kept {
   v: string
 }
 
-export interface Taken {
+export interface CardImport {
   file: string
   /** The open account's name. */
   account: string
@@ -49,11 +49,11 @@ export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? ''
 const joined = (texts: (string | number | null | false)[], between: string) =>
   texts.filter(text => text !== null && text !== '' && text !== false).join(between)
 const quoted = (texts: string[]) => texts.map(text => `“${text}”`).join(', ')
-const some = (n: number, one: string, many: string) => (n === 1 ? one : many)
-const none = ({ why }: Unread) => `— (${why})`
+const oneOrMany = (n: number, one: string, many: string) => (n === 1 ? one : many)
+const whyNone = ({ why }: Unread) => `— (${why})`
 
-function pricingWords({ pricing, priced, lines }: Taken): string {
-  if (!pricing.ok) return none(pricing)
+function pricingWords({ pricing, priced, lines }: CardImport): string {
+  if (!pricing.ok) return whyNone(pricing)
   const { hasTime, legendRow, skipped } = pricing
   return [
     `${priced.matched} of ${lines} product lines priced`,
@@ -66,14 +66,14 @@ function pricingWords({ pricing, priced, lines }: Taken): string {
     .join('; ')
 }
 
-function visitWords({ visits }: Pick<Taken, 'visits'>): string {
-  if (!visits.ok) return [none(visits), ...readNotes(visits)].join('; ')
+function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
+  if (!visits.ok) return [whyNone(visits), ...readNotes(visits)].join('; ')
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
   const calls = `${counted(visits.visits.length, 'past visit')}, ${usDate(first.visit_date)} to ${usDate(last.visit_date)}`
   return [calls, ...dateNotes(visits)].join('; ')
 }
 
-function rowsOf(taken: Taken): [string, string | number | null][] {
+function rowsOf(taken: CardImport): [string, string | number | null][] {
   const { card, list, spiff } = taken
   const { advisor_count: advisors, technician_count: technicians, markup } = card
   return [
@@ -102,7 +102,7 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
     ['Pricing tab', pricingWords(taken)],
     [
       'Spiff tab',
-      spiff.ok ? `${counted(spiff.advisors, 'advisor')}, ${counted(spiff.technicians, 'technician')}` : none(spiff),
+      spiff.ok ? `${counted(spiff.advisors, 'advisor')}, ${counted(spiff.technicians, 'technician')}` : whyNone(spiff),
     ],
     ['Visit history', visitWords(taken)],
   ]
@@ -111,9 +111,9 @@ function rowsOf(taken: Taken): [string, string | number | null][] {
 const fieldWords = (key: string) =>
   key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
 
-const goneNotes = ({ gone: { lines, people }, moved }: Taken): (Markup | false)[] => [
+const goneNotes = ({ gone: { lines, people }, moved }: CardImport): (Markup | false)[] => [
   lines.length > 0 &&
-    html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${some(lines.length, 'it', 'them')}:
+    html`<b>${counted(lines.length, 'line')} came off the shelf</b>, because the card does not list ${oneOrMany(lines.length, 'it', 'them')}:
       ${lines.join(', ')}. Add back what this account still carries.`,
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
@@ -121,7 +121,7 @@ const goneNotes = ({ gone: { lines, people }, moved }: Taken): (Markup | false)[
     html`<label class="tick"><input type="checkbox" checked> <span>Change ${payoutWords(moved)}</span></label>`,
 ]
 
-function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {
+function shelfNotes({ shelf, pricing, priced }: CardImport): (Markup | false)[] {
   if (!shelf.ok) return []
   if (!pricing.ok)
     return [
@@ -130,22 +130,22 @@ function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {
   const { noPricingRow: unpriced, noShelfLine: unused } = priced
   return [
     unpriced.length > 0 &&
-      html`<b>${unpriced.length} shelf ${some(unpriced.length, 'part has', 'parts have')} no row on the Pricing tab</b>, so
-        ${some(unpriced.length, 'it pays', 'they pay')} nobody: ${unpriced.join(', ')}.`,
+      html`<b>${unpriced.length} shelf ${oneOrMany(unpriced.length, 'part has', 'parts have')} no row on the Pricing tab</b>, so
+        ${oneOrMany(unpriced.length, 'it pays', 'they pay')} nobody: ${unpriced.join(', ')}.`,
     unused.length > 0 &&
-      html`<b>${unused.length} Pricing ${some(unused.length, 'row names', 'rows name')} a part this account does not carry</b>, so
-        ${some(unused.length, 'it was', 'they were')} not imported: ${unused.join(', ')}.`,
+      html`<b>${unused.length} Pricing ${oneOrMany(unused.length, 'row names', 'rows name')} a part this account does not carry</b>, so
+        ${oneOrMany(unused.length, 'it was', 'they were')} not imported: ${unused.join(', ')}.`,
   ]
 }
 
-function priceListNote({ card, list }: Taken): Markup | false {
+function priceListNote({ card, list }: CardImport): Markup | false {
   if (list) return false
   return card.price_list
     ? html`<b>The card names a price list that does not exist here:</b> “${card.price_list}”. Import that master sheet first, or pick the right list below.`
     : html`<b>Set Up Sheet H10 is empty</b>, so the card does not say which price list this account is on.`
 }
 
-function spiffNotes({ spiff }: Taken): (Markup | false)[] {
+function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
   if (!spiff.ok) return []
   const { rescued, ignored } = spiff
   const headers = rescued.map(
@@ -156,12 +156,12 @@ function spiffNotes({ spiff }: Taken): (Markup | false)[] {
       html`<b>Payout account column read by its contents</b> — the ${headers.join(', ')}, which is not a header this recognises.
         The column beside the names holds account numbers, so it was used. Worth a glance.`,
     ignored.length > 0 &&
-      html`<b>${counted(ignored.length, 'row')} on the spiff tab ${some(ignored.length, 'was', 'were')} skipped</b> — notes typed into the name column
+      html`<b>${counted(ignored.length, 'row')} on the spiff tab ${oneOrMany(ignored.length, 'was', 'were')} skipped</b> — notes typed into the name column
         rather than people: ${quoted(ignored)}.`,
   ]
 }
 
-function notesOf(taken: Taken): (Markup | false)[] {
+function notesOf(taken: CardImport): (Markup | false)[] {
   const { card, held, unread, su, info, account } = taken
   const name = nameOnCard(card)
   return [
@@ -192,13 +192,13 @@ function notesOf(taken: Taken): (Markup | false)[] {
 }
 
 /** What the card says of a workbook of an earlier year: only its calls were taken. */
-export const callsAlone = ({ file, age, visits }: Pick<Taken, 'file' | 'age' | 'visits'>): Markup => html`
+export const callsAlone = ({ file, age, visits }: Pick<CardImport, 'file' | 'age' | 'visits'>): Markup => html`
   <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
   ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}
   <p>It is from ${age.year}, so prices, shelf and people stay as they are.
     <button type="button" id="cardWhole" class="link">Take them from this workbook anyway</button>.</p>`
 
-export const reportOf = (taken: Taken): Markup => html`
+export const reportOf = (taken: CardImport): Markup => html`
   <p>Read from <b>${taken.file}</b><span class="untilSaved"> — filled into the form below. <b>Nothing is saved until you press Save.</b></span></p>
   <table data-nosort><tbody>${rowsOf(taken).map(
     ([label, value]) =>

@@ -4,7 +4,7 @@ import { client, refusal } from '../../page/index.ts'
 import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import { alikeForAll } from '../record/lists.ts'
 import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/lines.ts'
-import { standOf } from '../shelf/save.ts'
+import { lineToSave } from '../shelf/save.ts'
 import { page } from '../state.ts'
 
 const figures = [
@@ -19,7 +19,7 @@ const figures = [
 ] as const
 
 /** What the workbook leaves blank stays as it is on file; 0 is no blank. */
-const laidOver = (line: Line, given: CardLine): Line => ({
+const mergedLine = (line: Line, given: CardLine): Line => ({
   ...line,
   service_label: given.service_label || line.service_label,
   ...Object.fromEntries(figures.map(key => [key, given[key] ?? line[key]])),
@@ -37,7 +37,7 @@ export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Li
     const key = keyOf(given.part_no)
     const line = before.get(key)
     if (merged.has(key)) continue
-    if (line) merged.set(key, line.source === 'manual' ? line : laidOver(line, given))
+    if (line) merged.set(key, line.source === 'manual' ? line : mergedLine(line, given))
     else merged.set(key, { ...given, sort: undefined })
   }
   for (const [key, line] of before) if ((isCut || line.source === 'manual') && !merged.has(key)) merged.set(key, line)
@@ -78,7 +78,7 @@ export async function importShelf(
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
   const ours = { account_id: account, distributor_id: page.ME!.distributor_id! }
   const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {
-    const { id, place: sort, ...now } = standOf(line, place)
+    const { id, place: sort, ...now } = lineToSave(line, place)
     const product_id = resolveProduct(line.part_no)?.id ?? null
     return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: ours }
   })

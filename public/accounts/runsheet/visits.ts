@@ -1,5 +1,5 @@
 // Imports a store's past calls, each only once.
-import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
+import { batches, isLive, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { grouped, idFor } from '../../theme/index.ts'
 import { addCounts, type CardVisit } from '../../workbook-reader/runsheet/visits.ts'
@@ -17,13 +17,13 @@ export interface Imported {
   error?: string
 }
 
-type When = Pick<CardVisit, 'visit_date' | 'week_ending'>
+type CallDates = Pick<CardVisit, 'visit_date' | 'week_ending'>
 
 /** What tells calls apart. The date alone doesn't: on one day, goods may be left, and others booked for a later week. */
-const visitKey = ({ visit_date, week_ending }: When): string => `${visit_date}|${week_ending ?? ''}`
+const visitKey = ({ visit_date, week_ending }: CallDates): string => `${visit_date}|${week_ending ?? ''}`
 
 /** Whether two calls may be the same. Either may lack its week. */
-const isSame = (one: When, other: When): boolean =>
+const isSame = (one: CallDates, other: CallDates): boolean =>
   one.visit_date === other.visit_date &&
   (!one.week_ending || !other.week_ending || one.week_ending === other.week_ending)
 
@@ -47,7 +47,7 @@ export function foldVisits(visits: CardVisit[]): CardVisit[] {
 
 type Line = Pick<CardVisit['lines'][0], 'part_no' | 'counted' | 'ordered'>
 
-interface OnFile extends When {
+interface OnFile extends CallDates {
   id: string
   source: string
   lines: Line[]
@@ -68,7 +68,7 @@ export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['l
 }
 
 /** Finds each call on file. A call without a week is the same as one of that day with a week, unless that one is another call of the workbook. */
-export function callsOnFile<C extends When, V extends When>(calls: C[], onFile: V[]): Map<C, V[]> {
+export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[], onFile: V[]): Map<C, V[]> {
   const found = new Map(calls.map(call => [call, onFile.filter(visit => visitKey(visit) === visitKey(call))]))
   const taken = new Set([...found.values()].flat())
   for (const [call, exact] of found) {
@@ -87,7 +87,7 @@ async function readOnFile(account: string): Promise<OnFile[] | { error: string }
   if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
   const ids = visits.data.map(({ id }) => id)
   const linesOn: (Line & { visit_id: string })[] = []
-  for (const some of lots(ids)) {
+  for (const some of batches(ids)) {
     const lines = await rnFetchAll(() =>
       client.from('rn_visit_lines').select('id, visit_id, part_no, counted, ordered').in('visit_id', some),
     )
@@ -153,7 +153,7 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
   // After a failure, the calls that were made here are deleted again. Others belong to another import.
   const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- takes back what this import has just made
-  for (const some of lots(own)) await client.from('rn_visits').delete().in('id', some)
+  for (const some of batches(own)) await client.from('rn_visits').delete().in('id', some)
   return why
 }
 

@@ -1,9 +1,9 @@
 // The record's first card: the account's name and its settings.
-import { changesOf, isHeard, saveRows, standsNow, type FormRow, type Telling } from '../../data/index.ts'
+import { changesOf, saveRows, sayValueNow, tellsOutcome, type FormRow, type SayValue } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { holderOf, norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { tenant } from '../load.ts'
+import { distributorRules } from '../load.ts'
 import { refill, type RecordCard, type Step } from '../record/cards.ts'
 import { accountWith, page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
@@ -31,17 +31,17 @@ async function saveName(account: Account, name: string, known: string): Promise<
   return {}
 }
 
-const telling: Telling = (column, stands) => {
+const sayValue: SayValue = (column, stands) => {
   const field = FIELDS.find(one => one.column === column)
   const shows = field?.percent ? rnPct(stands as number | null) : stands
-  return standsNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shows)
+  return sayValueNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shows)
 }
 
 async function saveSettings({ id: account_id, distributor_id }: Account, now: Typed, known: Typed) {
   const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
-  const answer = await saveRows(client, 'rn_account_settings', [row], telling)
+  const answer = await saveRows(client, 'rn_account_settings', [row], sayValue)
   const why = refusal(answer, 0)
-  if (why !== null) return { failed: `Failed: ${why}`, isHeard: isHeard(answer) }
+  if (why !== null) return { failed: `Failed: ${why}`, isHeard: tellsOutcome(answer) }
   for (const stored of answer.data!) {
     // The container costs are those of the old price list.
     if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
@@ -59,7 +59,7 @@ function sharedNumber({ id }: Account, { account_no }: Typed): string | undefine
 export const settingsCard: RecordCard<State> = {
   at: 'f_form',
   async read(account) {
-    await Promise.all([readTermPending(account), tenant])
+    await Promise.all([readTermPending(account), distributorRules])
     if (page.CURRENT?.id === account.id) refill(settingsCard, account)
   },
   readAgain: readTermPending,

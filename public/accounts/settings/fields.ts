@@ -88,11 +88,11 @@ export function rnPct(fraction: number | string | null | undefined): string {
   return Number.isNaN(number) ? '' : String(Math.round(number * 10_000) / 100)
 }
 
-export const shown = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
+export const boxText = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
   percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? '')
 
 /** The value to store for what was typed. The box itself checks `min` and `max`. */
-export function stored({ kind, step, percent }: Field, typed: string): string | number | null {
+export function valueToStore({ kind, step, percent }: Field, typed: string): string | number | null {
   if (kind !== 'number') return typed.trim() || null
   const figure = step ? parseFloat(typed) : parseInt(typed, 10)
   if (Number.isNaN(figure)) return null

@@ -1,7 +1,7 @@
 // The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { CHECKS, FIELDS, rnPct, shown, stored, TERMS, type Typed } from './fields.ts'
+import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type Typed } from './fields.ts'
 
 export type Prefix = 'm_' | 'f_'
 type Field = (typeof FIELDS)[number]
@@ -117,7 +117,7 @@ export function fillLists(): void {
 export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   for (const one of FIELDS) {
     const box = controlOf(prefix, one.column)
-    const value = shown(one, row)
+    const value = boxText(one, row)
     if (one.kind === 'list') choose(box, value)
     else if (one.kind === 'terms') choose(box, value, `${value} (as imported)`)
     else box.value = value
@@ -134,7 +134,7 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
 /** What a box holds. A percent is shown rounded: the exact one is kept until somebody types another. */
 function valueOf(one: Field, { value, dataset: { counts, whole } }: Control): string | number | null {
   if (counts === 'yes') return null
-  return whole && value === rnPct(whole) ? Number(whole) : stored(one, value)
+  return whole && value === rnPct(whole) ? Number(whole) : valueToStore(one, value)
 }
 
 export function readForm(prefix: Prefix): Typed {

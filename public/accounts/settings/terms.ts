@@ -1,6 +1,6 @@
 // A change of terms by a login that may not approve it becomes a request. The account keeps its terms until somebody says yes.
 import type { Row } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { choose, controlOf, offer } from './form.ts'
@@ -9,7 +9,7 @@ import { choose, controlOf, offer } from './form.ts'
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
-const keeps = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
+const keepsWords = (terms: string | null | undefined) => `the account keeps ${terms || 'no terms'} until it is approved`
 const openRequest = ({ id }: Account) =>
   table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
@@ -43,7 +43,7 @@ function markTerms(): void {
   box.title = !TERM_PENDING
     ? ''
     : page.TERM_HOLD
-      ? `Waiting for approval — ${keeps(settingsOf(TERM_PENDING.account_id)?.terms)}`
+      ? `Waiting for approval — ${keepsWords(settingsOf(TERM_PENDING.account_id)?.terms)}`
       : `A change to ${TERM_PENDING.new_terms} is waiting for approval on the Requests card`
 }
 
@@ -107,13 +107,13 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
   const pending = answer.data![0]!
   if (page.CURRENT?.id === account.id) TERM_PENDING = pending
   const kept = open ? settingsOf(account.id)?.terms : pending.old_terms
-  return { note: `Terms change to ${new_terms} sent for approval — ${keeps(kept)}.` }
+  return { note: `Terms change to ${new_terms} sent for approval — ${keepsWords(kept)}.` }
 }
 
 async function withdraw({ id }: { id: string }): Promise<Step> {
   const left = () => table().select('id').eq('id', id).eq('status', 'requested')
   // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-  const failed = await removal(await table().delete().eq('id', id).select('id'), 1, left)
+  const failed = await deleteRefusal(await table().delete().eq('id', id).select('id'), 1, left)
   if (failed !== null) return { failed }
   TERM_PENDING = null
   return { note: 'The terms request was withdrawn (set back to what the account holds).' }

@@ -1,21 +1,21 @@
 // The order of the lines is the order that the rep walks along the store's shelf. Sorting and dragging write it, unsaved until the save.
-import { carry, type Point } from '../../page/index.ts'
+import { trackDrag, type Point } from '../../page/index.ts'
 import { $, scrollersOf } from '../../theme/index.ts'
 import { renumber, shelf, type Line } from './lines.ts'
 import { num } from './pricing.ts'
 
-const letters = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 /** A new arrangement of the same lines; what has no value goes last. */
 function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line[] {
   const text = (line: Line) => String(line[key] ?? '').trim()
   const level = (line: Line) => num(line.par) ?? Infinity
   if (key === 'par') return lines.toSorted((a, b) => (level(a) === level(b) ? 0 : level(a) - level(b)))
-  return lines.toSorted((a, b) => Number(!text(a)) - Number(!text(b)) || letters.compare(text(a), text(b)))
+  return lines.toSorted((a, b) => Number(!text(a)) - Number(!text(b)) || collator.compare(text(a), text(b)))
 }
 
 /** Moved down, a line lands behind the one it was dropped on, moved up, before it. */
-const moved = (lines: Line[], from: number, to: number): Line[] =>
+const withMoved = (lines: Line[], from: number, to: number): Line[] =>
   lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
 function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {
@@ -34,21 +34,21 @@ const rowAt = ({ x, y }: Point) =>
     .find(each => each.matches('#shelfList [data-srow] *'))
     ?.closest<HTMLElement>('[data-srow]')
 
-function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: number) => void): void {
+function dragRow(start: PointerEvent, row: HTMLElement, move: (from: number, to: number) => void): void {
   const from = Number(row.dataset.srow)
   let to = from
   start.preventDefault()
   row.classList.add('dragging')
-  carry(start, {
-    along: [...scrollersOf(row)],
-    over(at) {
+  trackDrag(start, {
+    scrollers: [...scrollersOf(row)],
+    onMove(at) {
       const row = rowAt(at)
       // A finger that slips off the rows still means the last one. A mouse is taken off them to move nothing.
       if (!row && start.pointerType !== 'mouse') return
       to = row ? Number(row.dataset.srow) : from
       for (const other of rows()) other.classList.toggle('dropinto', other === row)
     },
-    end(isDropped) {
+    onEnd(isDropped) {
       for (const other of rows()) other.classList.remove('dragging', 'dropinto')
       if (isDropped && to !== from) move(from, to)
     },
@@ -64,6 +64,7 @@ export function wireArranging(redraw: () => void): void {
   })
   $('shelfList').addEventListener('pointerdown', event => {
     const row = (event.target as Element).closest('[data-grip]')?.closest<HTMLElement>('[data-srow]')
-    if (row && event.button === 0) drag(event, row, (from, to) => arrange(moved(shelf.SHELF, from, to), null, redraw))
+    if (row && event.button === 0)
+      dragRow(event, row, (from, to) => arrange(withMoved(shelf.SHELF, from, to), null, redraw))
   })
 }

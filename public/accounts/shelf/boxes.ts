@@ -52,7 +52,7 @@ export function rateState(line: Line, { labor }: Figures): BoxState {
 export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] as const
 
 /** The calculated figure, which applies while the box is empty. The box shows it in grey. */
-export const followed = (key: (typeof OVERRIDES)[number], { price, labor }: Figures): string =>
+export const calculatedText = (key: (typeof OVERRIDES)[number], { price, labor }: Figures): string =>
   fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key])
 
 export const sizeOf = (line: Line): string => {

@@ -1,21 +1,21 @@
 // The card Products / Pricing: which parts a store carries, how many, and at what price. It is saved with the rest of the record.
 import { rnFetchAll } from '../../data/index.ts'
-import { clipFarRows, client, grid } from '../../page/index.ts'
+import { clipFarRows, client, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, assign, draw, html, rnSay } from '../../theme/index.ts'
-import { tenant } from '../load.ts'
+import { distributorRules } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
-import { followParts, INC_KEYS, incAsked, incTriplet, keyOf, resolveProduct, saysAnything, shelf } from './lines.ts'
-import { markOf, takeBack } from './marks.ts'
+import { INC_KEYS, incAsked, incTriplet, keepPartsOnRows, keyOf, resolveProduct, saysAnything, shelf } from './lines.ts'
+import { markOf, removeShopMark } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
-import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
+import { fillDescription, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
-import { readPending, readPendingAgain, saveShelf, shelfNow, type Stand } from './save.ts'
+import { readPending, readPendingAgain, saveShelf, shelfNow, type LineToSave } from './save.ts'
 import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -25,17 +25,17 @@ const accountBox = (id: string, column: string, words: string, step: number) => 
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
 /** Every line as it would be saved. It is asked for many times after each key, and so kept until the current event is handled. */
-let stands: Stand[] | null = null
+let linesToSave: LineToSave[] | null = null
 
 /** The account and the view (Stock or Pricing) that were drawn last. */
-let drawn = ''
+let drawnFor = ''
 
 export function renderShelf(): void {
-  stands = null
+  linesToSave = null
   // When the same view is drawn again, it stays scrolled to the same columns.
-  const before = drawn
-  drawn = `${shelf.of} ${shelf.SHELF_VIEW}`
-  const aside = before === drawn ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
+  const before = drawnFor
+  drawnFor = `${shelf.of} ${shelf.SHELF_VIEW}`
+  const scrolledBy = before === drawnFor ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
   shelfSummary()
   const prices = shelf.SHELF_VIEW === 'pricing'
   document.body.classList.toggle('wideGrid', prices)
@@ -59,7 +59,7 @@ export function renderShelf(): void {
   )
   clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
   rnKeypad.claim($('shelfList'), 'input[type=number]')
-  if (aside) $('shelfList').querySelector('.scroll')!.scrollLeft = aside
+  if (scrolledBy) $('shelfList').querySelector('.scroll')!.scrollLeft = scrolledBy
 }
 
 /** Reads costs from the price list for lines that the database doesn't price yet: they were imported or added since the last save. */
@@ -104,14 +104,14 @@ function seedShelf(account: Account): void {
   void refreshCosts(account)
 }
 
-function read(key: string, typed: string): unknown {
+function valueTyped(key: string, typed: string): unknown {
   if (key === 'part_no' || key === 'service_label') return typed
   const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)
   if (Number.isNaN(figure)) return null
   return key === 'markup' ? Math.round(figure * 10_000) / 1_000_000 : figure
 }
 
-function edit(box: HTMLInputElement): void {
+function onEdit(box: HTMLInputElement): void {
   const i = Number(box.dataset.s)
   const key = box.dataset.k!
   const line = shelf.SHELF[i]!
@@ -120,10 +120,10 @@ function edit(box: HTMLInputElement): void {
     if (key === 'active') shelfTr(i)!.classList.toggle('off', !box.checked)
     return
   }
-  assign(line, { [key]: read(key, box.value) })
+  assign(line, { [key]: valueTyped(key, box.value) })
   // Later imports leave a "manual" line alone. A stock level doesn't need that: no import changes it.
   if (key !== 'par') line.source = 'manual'
-  if (takeBack(line, key)) {
+  if (removeShopMark(line, key)) {
     box.classList.remove('shopedit')
     box.removeAttribute('data-shop')
     box.removeAttribute('data-fact')
@@ -131,7 +131,7 @@ function edit(box: HTMLInputElement): void {
   }
   if (key === 'service_label') line.service_typed = true
   if (key === 'service_label' || key === 'part_no') {
-    follow(line)
+    fillDescription(line)
     redrawShelfRows([i])
   }
   if (key !== 'part_no') repriceRow(i)
@@ -165,7 +165,7 @@ function addLine(): void {
     .focus()
 }
 
-async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
+async function showView(view: 'stock' | 'pricing'): Promise<void> {
   shelf.SHELF_VIEW = view
   renderShelf()
   if (view === 'stock' || shelf.OUTLIERS.size) return
@@ -182,9 +182,9 @@ async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
   }
 }
 
-function press(button: HTMLElement): void {
+function onPress(button: HTMLElement): void {
   const { sview, restore, remove, sadd } = button.dataset
-  if (sview) void turnTo(sview as 'stock' | 'pricing')
+  if (sview) void showView(sview as 'stock' | 'pricing')
   if (sadd !== undefined) addLine()
   if (remove) removeLine(Number(remove))
   if (!restore) return
@@ -197,7 +197,7 @@ export function wireShelf(): void {
   const list = $('shelfList')
   list.addEventListener('input', event => {
     const box = event.target as HTMLInputElement
-    if (box.dataset.s !== undefined) return edit(box)
+    if (box.dataset.s !== undefined) return onEdit(box)
     if (!box.dataset.of) return
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
@@ -213,9 +213,9 @@ export function wireShelf(): void {
   }
   // Only once the part number is complete: half typed, it may be that of another part.
   list.addEventListener('change', ({ target }) => {
-    if ((target as HTMLElement).dataset.k === 'part_no') followParts()
+    if ((target as HTMLElement).dataset.k === 'part_no') keepPartsOnRows()
   })
-  grid(list, { boxes: '[data-s]' })
+  wireGridKeys(list, { boxes: '[data-s]' })
   // `repriceRow` leaves the box in use alone, so what these two show in grey may be out of date until they are left.
   list.addEventListener('focusout', ({ target }) => {
     const { s, k } = (target as HTMLElement).dataset
@@ -223,7 +223,7 @@ export function wireShelf(): void {
   })
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
-    if (button) press(button)
+    if (button) onPress(button)
   })
   wireArranging(renderShelf)
   for (const [id, act] of [
@@ -248,26 +248,26 @@ export function wireShelf(): void {
     fillCosts(page.CURRENT)
     // Only a line whose part number was changed gets the catalogue's description. One that was saved without a description stays without.
     const stored = new Map(page.SHELVES.get(shelf.of)?.map(row => [row.id, row.part_no]))
-    for (const line of shelf.SHELF) if (line.part_no !== stored.get(line.id ?? '')) follow(line)
+    for (const line of shelf.SHELF) if (line.part_no !== stored.get(line.id ?? '')) fillDescription(line)
     redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)
   })
 }
 
-function state(): Stand[] {
-  if (stands === null)
+function state(): LineToSave[] {
+  if (linesToSave === null)
     queueMicrotask(() => {
-      stands = null
+      linesToSave = null
     })
-  return (stands ??= shelfNow())
+  return (linesToSave ??= shelfNow())
 }
 
-export const shelfCard: RecordCard<Stand[]> = {
+export const shelfCard: RecordCard<LineToSave[]> = {
   at: 'shelfList',
   async read(account) {
     shelf.SPIFF_PENDING = null
-    const [pending] = await Promise.all([readPending(account.id), tenant])
+    const [pending] = await Promise.all([readPending(account.id), distributorRules])
     if (page.CURRENT?.id !== account.id) return
     shelf.SPIFF_PENDING = pending
     refill(shelfCard, account)

@@ -62,15 +62,15 @@ export const shelf = {
 }
 
 /** The product behind each part number as it is typed on the shelf. Kept until the catalogue is read again, because each key looks up all lines. */
-let meanings = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
+let productsByPart = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
 
 export function resolveProduct(part: string | null | undefined): Product | null {
-  if (meanings.from !== page.PRODUCT_BY) meanings = { from: page.PRODUCT_BY, of: new Map() }
+  if (productsByPart.from !== page.PRODUCT_BY) productsByPart = { from: page.PRODUCT_BY, of: new Map() }
   const spelled = part ?? ''
-  const known = meanings.of.get(spelled)
+  const known = productsByPart.of.get(spelled)
   if (known !== undefined) return known
   const product = resolvePart({ exact: page.PRODUCT_BY, loose: page.PRODUCT_LOOSE }, part)
-  meanings.of.set(spelled, product)
+  productsByPart.of.set(spelled, product)
   return product
 }
 
@@ -90,7 +90,7 @@ export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
  * Keeps each part on its row in the database, because its prices and sales belong to that row. When a line takes over the part number of another
  * line, which has a different one now, the two exchange their ids. Otherwise neither could be saved: each part would still be on the other's row.
  */
-export function followParts(): void {
+export function keepPartsOnRows(): void {
   const rows = new Map(page.SHELVES.get(shelf.of)?.map(({ part_no, id }) => [keyOf(part_no), id]))
   const rowOf = ({ part_no }: Line) => rows.get(keyOf(part_no))
   for (const line of shelf.SHELF) {

@@ -40,7 +40,7 @@ export function markOf(line: Line, key: string): Mark | null {
 }
 
 /** Removes the mark of the store's manager from a figure that the rep has typed over. Returns whether there was one. */
-export function takeBack(line: Line, key: string): boolean {
+export function removeShopMark(line: Line, key: string): boolean {
   const edits = editsOf(line)
   if (!edits?.[key]) return false
   const { [key]: gone, ...left } = edits

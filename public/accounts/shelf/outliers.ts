@@ -1,5 +1,5 @@
 // Incentives that differ from what the rest of the territory pays: an observation, made only where everybody else agrees.
-import { isLive, lots, rnFetchAll } from '../../data/index.ts'
+import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { shelf } from './lines.ts'
@@ -38,8 +38,8 @@ export async function loadIncentiveOutliers(): Promise<void> {
   const accounts = page.ACCTS.map(({ id }) => id)
   if (!parts.length || accounts.length < 3) return
   const answers = await Promise.all(
-    lots(accounts, 80).flatMap(some =>
-      lots(parts, 80).map(of =>
+    batches(accounts, 80).flatMap(some =>
+      batches(parts, 80).map(of =>
         rnFetchAll(() =>
           client
             .from('rn_account_products')

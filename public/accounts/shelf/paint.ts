@@ -1,6 +1,6 @@
 // Repaints what depends on a keystroke, in place: redrawing the row would take the cursor out of its box.
 import { $, assign, element, redraw } from '../../theme/index.ts'
-import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
+import { calculatedText, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
 import { computed, isDupe, isReworded, partFlag, restoreButton, restoreTitle, wordingOf } from './rows.ts'
@@ -16,7 +16,7 @@ export const shelfTr = (i: number): HTMLElement | null => {
 const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>(`[data-k="${key}"]`)
 
 /** Sets only what differs, because the browser treats even the same value as a change. */
-function put(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
+function setProperties(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
   for (const [key, value] of Object.entries(values))
     if (box[key as keyof HTMLInputElement] !== value) assign(box, { [key]: value })
 }
@@ -28,13 +28,13 @@ function paintFlags(typed: Set<number>): void {
     if (!typed.has(i) && isDupe(line, twice) === !!line._wasDupe) continue
     const { cls, title } = partFlag(line, twice)
     const row = shelfTr(i)
-    if (row) put(boxIn(row, 'part_no')!, { className: cls, title })
+    if (row) setProperties(boxIn(row, 'part_no')!, { className: cls, title })
   }
   shelfSummary(twice)
 }
 
 /** Fills in the catalogue's description for the part number. A description that was typed or imported is never replaced. */
-export function follow(line: Line): void {
+export function fillDescription(line: Line): void {
   const wording = wordingOf(line)
   const label = (line.service_label ?? '').trim()
   const isAutomatic = !!line._autoDesc && line._autoDesc === label
@@ -49,7 +49,7 @@ function redrawWording(i: number): void {
   const line = shelf.SHELF[i]!
   const label = boxIn(row, 'service_label')!
   if (label.value !== (line.service_label ?? '')) label.value = line.service_label ?? ''
-  put(label, { placeholder: wordingOf(line) || 'what it is' })
+  setProperties(label, { placeholder: wordingOf(line) || 'what it is' })
   const button = row.querySelector<HTMLElement>('[data-restore]')
   if (!isReworded(line)) button?.remove()
   else if (button) button.title = restoreTitle(wordingOf(line))
@@ -66,7 +66,7 @@ export function redrawShelfRows(rows: Iterable<number>): void {
 /** Leaves a box alone while somebody types in it, and keeps the tooltip that says what the store's manager has changed. */
 function setState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
-  put(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })
+  setProperties(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })
   box.classList.toggle('edited', readOnly || !!value)
 }
 
@@ -80,7 +80,7 @@ export function repriceRow(i: number, terms = termsNow()): void {
   setState(boxIn(row, 'markup')!, markupState(line, figures))
   for (const key of OVERRIDES) {
     const box = boxIn(row, key)!
-    put(box, { placeholder: followed(key, figures) })
+    setProperties(box, { placeholder: calculatedText(key, figures) })
     box.classList.toggle('edited', !!box.value.trim())
   }
 }

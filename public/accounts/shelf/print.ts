@@ -45,7 +45,7 @@ const SHEET_COLS: Column[] = [
   ['Source', line => line.source || 'card'],
 ]
 
-const toFour = (value: Cell | undefined): Cell =>
+const toFourPlaces = (value: Cell | undefined): Cell =>
   typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : (value ?? null)
 
 function sheetRows(): Cell[][] {
@@ -54,7 +54,7 @@ function sheetRows(): Cell[][] {
     SHEET_COLS.map(([heading]) => heading),
     ...liveShelf().map(line => {
       const figures = figuresOf(line, terms)
-      return SHEET_COLS.map(([, value]) => toFour(value(line, figures)))
+      return SHEET_COLS.map(([, value]) => toFourPlaces(value(line, figures)))
     }),
   ]
 }

@@ -1,7 +1,7 @@
 // The shelf as a grid, in two views: what is stocked and how many of it, and what each service costs and earns.
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { followed, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
+import { calculatedText, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
 import { figuresOf, type Figures } from './figures.ts'
 import { catalogueLabel, keyOf, resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
 import { markOf } from './marks.ts'
@@ -30,10 +30,10 @@ function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls 
   return html`<input data-s="${i}" data-k="${key}" ${kind} class="${classes}" value="${value}" placeholder="${placeholder}"
     title="${mark?.title ?? title}"${readOnly && html` readonly`}${
       mark && html` data-fact`
-    }${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${heads[key] ?? key} of ${line.part_no || 'the new line'}">`
+    }${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${headings[key] ?? key} of ${line.part_no || 'the new line'}">`
 }
 
-export const heads: Partial<Record<Key, string>> = {
+export const headings: Partial<Record<Key, string>> = {
   part_no: 'Part #',
   service_label: 'Description',
   par: 'Stock level',
@@ -81,7 +81,7 @@ const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag t
 const remove = (i: number) =>
   html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
 
-function named(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
+function nameCells(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
   const flag = partFlag(line, twice)
   return html`<td class="part">${box(i, 'part_no', { value: line.part_no, text: true, ...flag })}</td>
     <td class="label">${box(i, 'service_label', { value: line.service_label, text: true, placeholder: wordingOf(line) || 'what it is' })}</td>`
@@ -138,7 +138,11 @@ function pricingCells(line: Line, i: number): Markup {
   const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`
   const cash = (key: Key, more: Box, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
   const override = (key: (typeof OVERRIDES)[number]) =>
-    cash(key, { value: line[key], placeholder: followed(key, figures), cls: num(line[key]) === null ? '' : 'edited' })
+    cash(key, {
+      value: line[key],
+      placeholder: calculatedText(key, figures),
+      cls: num(line[key]) === null ? '' : 'edited',
+    })
   const stated = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
     html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
   const share = (key: Key) => cash(key, { value: zed(line[key] as number | null) }, 'inc')
@@ -166,7 +170,7 @@ function pricingCells(line: Line, i: number): Markup {
 }
 
 const shelfRowHtml = (line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup =>
-  html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${named(line, i, twice)}${
+  html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${nameCells(line, i, twice)}${
     shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)
   }</tr>`
 

@@ -1,16 +1,16 @@
 // Saves the shelf: first the lines that were removed, then those that were changed, then requests for incentives that need approval.
 import {
   changesOf,
-  isHeard,
   isLive,
   NO_SIGNAL,
-  possible,
+  possibleValues,
   rnFetchAll,
   saveRows,
-  standsNow,
+  sayValueNow,
+  tellsOutcome,
   type FormRow,
 } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
@@ -29,19 +29,19 @@ import {
   type Request,
   type Triplet,
 } from './lines.ts'
-import { takeBack } from './marks.ts'
+import { removeShopMark } from './marks.ts'
 import { num } from './pricing.ts'
-import { heads } from './rows.ts'
+import { headings } from './rows.ts'
 
 /** A line as it would be saved: all that people can set on it, and its place among the lines that are not empty. */
-export type Stand = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
+export type LineToSave = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
 /** The account's lines as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
 /** Runs for every line after each key, so the figures are set one by one: `Object.fromEntries` would take most of the time. */
-export function standOf(line: Line & { id: string }, place: number): Stand {
+export function lineToSave(line: Line & { id: string }, place: number): LineToSave {
   const stand = {
     id: line.id,
     part_no: line.part_no.trim(),
@@ -51,20 +51,20 @@ export function standOf(line: Line & { id: string }, place: number): Stand {
     active: line.active !== false,
     source: line.source || 'card',
     place,
-  } as Stand
+  } as LineToSave
   for (const key of figures) stand[key] = num(line[key])
   return stand
 }
 
 /** The lines that are not empty. A new line gets its id here, so that sending it twice makes only one row. */
-export function shelfNow(): Stand[] {
+export function shelfNow(): LineToSave[] {
   return shelf.SHELF.filter(saysAnything).map((line, place) => {
     line.id ??= crypto.randomUUID()
-    return standOf(line as Line & { id: string }, place)
+    return lineToSave(line as Line & { id: string }, place)
   })
 }
 
-interface Ask {
+interface IncentiveRequest {
   line: string
   part_no: string
   triplet: Triplet
@@ -73,7 +73,7 @@ interface Ask {
 }
 interface Plan {
   rows: FormRow<'rn_account_products'>[]
-  ask: Ask[]
+  ask: IncentiveRequest[]
   withdraw: Request[]
 }
 
@@ -81,10 +81,11 @@ const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =
   ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
 /** The marks of the store's manager on file, without those on figures that were typed over here. */
-function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: ShelfLine, typed: string[]) {
-  const marks = { shop_edits: stands.shop_edits, part_no: '' }
-  const before = possible(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
-  for (const key of [...typed, ...before.filter(key => !(key in ((shop_edits ?? {}) as object)))]) takeBack(marks, key)
+function marksLeft({ shop_edits }: LineToSave, known: LineToSave | undefined, onFile: ShelfLine, typed: string[]) {
+  const marks = { shop_edits: onFile.shop_edits, part_no: '' }
+  const before = possibleValues(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
+  for (const key of [...typed, ...before.filter(key => !(key in ((shop_edits ?? {}) as object)))])
+    removeShopMark(marks, key)
   return marks.shop_edits
 }
 
@@ -92,16 +93,16 @@ function marksLeft({ shop_edits }: Stand, known: Stand | undefined, stands: Shel
  * Whether somebody has moved lines on this page. Adding one at the end or removing one is no move: the others keep the order on file, which a
  * colleague may have changed.
  */
-function isMoved(lines: Stand[], known: Stand[]): boolean {
+function isMoved(lines: LineToSave[], known: LineToSave[]): boolean {
   const ids = new Set(lines.map(({ id }) => id))
-  const isUnsure = ({ place }: Stand) => possible(place).filter(one => typeof one === 'number').length > 1
+  const isUnsure = ({ place }: LineToSave) => possibleValues(place).filter(one => typeof one === 'number').length > 1
   return known.filter(({ id }) => ids.has(id)).some((line, i) => lines[i]!.id !== line.id || isUnsure(line))
 }
 
 /** Lists what to write, and which incentive changes to request or withdraw. Where those need approval, a saved line keeps its present incentives. */
 function planShelf(
-  lines: Stand[],
-  known: Stand[],
+  lines: LineToSave[],
+  known: LineToSave[],
   stored: Stored,
   pending: Map<string, Request>,
   account: Account,
@@ -116,11 +117,11 @@ function planShelf(
   let last = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
-    const [was, stands] = [before.get(id), stored.get(id)]
+    const [was, onFile] = [before.get(id), stored.get(id)]
     const typed = Object.keys(changesOf({ ...now, shop_edits }, was))
     // Somebody else has removed the line, and nothing was changed on it here: it stays removed.
-    if (was && !stands && !typed.length) continue
-    const inForce = page.SPIFF_HOLD ? (stands ? incTriplet(stands) : shelf.SHELF_LIVE.get(id)) : undefined
+    if (was && !onFile && !typed.length) continue
+    const inForce = page.SPIFF_HOLD ? (onFile ? incTriplet(onFile) : shelf.SHELF_LIVE.get(id)) : undefined
     if (inForce) {
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
       // Only typed shares are taken from the boxes. The others may show a request that was decided meanwhile.
@@ -133,18 +134,18 @@ function planShelf(
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
     }
-    const marks = stands ? marksLeft(line, was, stands, typed) : shop_edits
+    const marks = onFile ? marksLeft(line, was, onFile, typed) : shop_edits
     plan.rows.push({
       key: { id },
-      now: { ...now, shop_edits: marks, ...(isArranged && stands?.sort !== place && { sort: place }) },
+      now: { ...now, shop_edits: marks, ...(isArranged && onFile?.sort !== place && { sort: place }) },
       known: was && {
         ...was,
         ...(inForce && sharesOf(inForce)),
-        shop_edits: stands?.shop_edits ?? null,
-        sort: stands?.sort ?? 0,
+        shop_edits: onFile?.shop_edits ?? null,
+        sort: onFile?.sort ?? 0,
       },
       along: typed.includes('part_no') ? { product_id: resolveProduct(line.part_no)?.id ?? null } : {},
-      rest: { account_id, distributor_id, sort: isArranged || stands ? place : ++last },
+      rest: { account_id, distributor_id, sort: isArranged || onFile ? place : ++last },
     })
   }
   return plan
@@ -182,9 +183,12 @@ export async function readPendingAgain(account: Account): Promise<boolean> {
 }
 
 /** By line: the id of a request that was sent from here and got no answer. Sent again it keeps that id, so that there is only one. */
-const raised = new Map<string, string>()
+const unansweredIds = new Map<string, string>()
 
-async function send(account: Account, { line, part_no, triplet, inForce, request }: Ask): Promise<string | null> {
+async function send(
+  account: Account,
+  { line, part_no, triplet, inForce, request }: IncentiveRequest,
+): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const [old_advisor, old_tech, old_alt] = inForce as [number | null, number | null, number | null]
   // A share with the same old and new value is no part of the request.
@@ -200,8 +204,8 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
     return refusal(corrected)
   }
   if (request) return correct(request.id)
-  const id = raised.get(line) ?? crypto.randomUUID()
-  raised.set(line, id)
+  const id = unansweredIds.get(line) ?? crypto.randomUUID()
+  unansweredIds.set(line, id)
   const made = await table()
     .insert({
       id,
@@ -213,12 +217,12 @@ async function send(account: Account, { line, part_no, triplet, inForce, request
       ...shares,
     })
     .select('id')
-  if (!made.error || made.error.code === '23505') raised.delete(line)
+  if (!made.error || made.error.code === '23505') unansweredIds.delete(line)
   if (!made.error) show(id)
   return made.error?.code === '23505' ? correct(id) : refusal(made)
 }
 
-const note = (asked: number, withdrawn: number): string =>
+const requestNote = (asked: number, withdrawn: number): string =>
   [
     asked &&
       `${counted(asked, 'incentive change')} sent for approval — invoicing keeps the current spiff${asked > 1 ? 's' : ''} until ${
@@ -229,13 +233,13 @@ const note = (asked: number, withdrawn: number): string =>
     .filter(Boolean)
     .join(' ')
 
-function keepShelf({ id }: Account, stored: Stored): void {
+function storeShelf({ id }: Account, stored: Stored): void {
   const rows = [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id))
   page.SHELVES.set(id, rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, incTriplet(row)]))
 }
 
-function whyNot(): string {
+function whyNotSavable(): string {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
   if (parts.length)
     return `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
@@ -246,7 +250,7 @@ function whyNot(): string {
 }
 
 /** Lines that somebody else has added, for a product that is about to be added here, too. */
-function metBy(lines: Stand[], known: Stand[], stored: Stored): ShelfLine[] {
+function addedByOthers(lines: LineToSave[], known: LineToSave[], stored: Stored): ShelfLine[] {
   const keys = new Set(
     lines.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
   )
@@ -266,11 +270,11 @@ const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
 /** `why` in the answer: what went wrong, as the end of a sentence. */
 async function write(
   account: Account,
-  lines: Stand[],
-  known: Stand[],
+  lines: LineToSave[],
+  known: LineToSave[],
   redraw: () => void,
   isAgain = false,
-): Promise<{ why: string; known?: Stand[] } | { note: string }> {
+): Promise<{ why: string; known?: LineToSave[] } | { note: string }> {
   const table = () => client.from('rn_account_products')
   // Another tab may have asked for a change since, and a line has only one open request.
   const [pending, reading] = await Promise.all([
@@ -280,23 +284,23 @@ async function write(
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   if (!pending) return { why: 'the incentive changes that wait for approval could not be read' }
   for (const [line, request] of pending) {
-    if (raised.get(line) !== request.id) continue
+    if (unansweredIds.get(line) !== request.id) continue
     shelf.SPIFF_SHOWN.set(line, request)
-    raised.delete(line)
+    unansweredIds.delete(line)
   }
   const stored: Stored = new Map(reading.data.map(row => [row.id, row]))
-  const met = metBy(lines, known, stored)
+  const met = addedByOthers(lines, known, stored)
   if (met.length) {
     shelf.SHELF.push(...structuredClone(met))
-    keepShelf(account, stored)
+    storeShelf(account, stored)
     redraw()
-    return { why: whyNot(), known: [...known, ...met.map(standOf)] }
+    return { why: whyNotSavable(), known: [...known, ...met.map(lineToSave)] }
   }
 
   const plan = planShelf(lines, known, stored, pending, account)
   const written = await saveRows(client, 'rn_account_products', plan.rows, (field, stands, { id }) =>
-    standsNow(
-      heads[field as keyof Line] ?? field,
+    sayValueNow(
+      headings[field as keyof Line] ?? field,
       stands,
       (stored.get(id as string) ?? lines.find(line => line.id === id))?.part_no,
     ),
@@ -304,7 +308,7 @@ async function write(
   // Somebody has put the same part on the shelf since it was read. After another reading, their line shows, too.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
-  if (why !== null) return { why, ...(isHeard(written) && { known }) }
+  if (why !== null) return { why, ...(tellsOutcome(written) && { known }) }
   for (const { key, now } of plan.rows) if (!now) stored.delete(key.id!)
   // Since the page was opened, the distributor has begun to require approval: the changes are sent as requests.
   if (!page.SPIFF_HOLD && isGated(plan.rows, written.data!)) {
@@ -312,13 +316,13 @@ async function write(
     return write(account, lines, known, redraw)
   }
   for (const row of written.data!) stored.set(row.id, row)
-  keepShelf(account, stored)
+  storeShelf(account, stored)
   for (const request of plan.withdraw) {
     // The request counts as withdrawn even without an answer: the same figures, typed once more, make a new one.
     request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
     // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-    const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () =>
+    const why = await deleteRefusal(await changes().delete().eq('id', request.id).select('id'), 1, () =>
       changes().select('id').eq('id', request.id),
     )
     if (why !== null)
@@ -335,12 +339,17 @@ async function write(
   // If the requests can't be read back, those that were made here are shown.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
-  return { note: note(plan.ask.length, plan.withdraw.length) }
+  return { note: requestNote(plan.ask.length, plan.withdraw.length) }
 }
 
 /** `redraw` shows lines that somebody else has added to the shelf. */
-export async function saveShelf(account: Account, now: Stand[], known: Stand[], redraw: () => void): Promise<Step> {
-  const why = whyNot()
+export async function saveShelf(
+  account: Account,
+  now: LineToSave[],
+  known: LineToSave[],
+  redraw: () => void,
+): Promise<Step> {
+  const why = whyNotSavable()
   const outcome = why ? { why, known } : await write(account, now, known, redraw)
   if ('note' in outcome) return outcome
   return { failed: `The shelf failed: ${outcome.why}`, after: 'Saved', known: outcome.known }

@@ -1,9 +1,9 @@
 // The distributor's Home: a tile for each part of the business, with a figure that shows whether there is something to do.
 import { tell } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
-import { $, listed } from '../../theme/index.ts'
+import { $, withAnd } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { reaches, reachesAll, reachesNone } from '../people/reach.ts'
+import { hasNoTerritories, mayReadAllStores, mayReadStores } from '../people/reach.ts'
 import { areStoresUnread, notRetired, page, whenChanged } from '../state.ts'
 import { badgesOf, drawTiles } from '../tiles.ts'
 import { DOMAINS } from './domains.ts'
@@ -15,13 +15,13 @@ function drawDomains(): void {
     $('orgTiles'),
     DOMAINS.filter(({ admin }) => isAdmin || !admin).map(tile => ({
       ...tile,
-      text: (!reachesAll() && tile.some) || tile.text,
+      text: (!mayReadAllStores() && tile.some) || tile.text,
     })),
   )
   $('testData').hidden = !isAdmin
-  $('orgNone').hidden = !reachesNone()
+  $('orgNone').hidden = !hasNoTerritories()
   $('orgSub').textContent =
-    `Everything across ${reachesAll() ? 'every territory' : 'your territories'}. Open one to work in it.`
+    `Everything across ${mayReadAllStores() ? 'every territory' : 'your territories'}. Open one to work in it.`
   writeFigures()
 }
 
@@ -33,24 +33,24 @@ function sayUnread(): void {
     page.FAILED.has('profiles') && !page.PROFS.length && 'the people',
     page.IS_ROLLUP_UNREAD && !page.ROLLUP && 'the figures',
   ].filter(what => typeof what === 'string')
-  tell('orgUnread', unread.length ? `Could not read ${listed(unread)}, so those tiles are blank.` : '')
+  tell('orgUnread', unread.length ? `Could not read ${withAnd(unread)}, so those tiles are blank.` : '')
 }
 
 /** Writes the figures that are known so far into the tiles. */
 function writeFigures(): void {
   sayUnread()
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
-  const blind = reachesNone()
+  const blind = hasNoTerritories()
   const words = gridWords({
     territories: page.TERRS.length,
-    reached: page.TERRS.filter(({ id }) => reaches(id)).length,
+    reached: page.TERRS.filter(({ id }) => mayReadStores(id)).length,
     accounts: areStoresUnread() || blind ? null : accounts,
     people: page.PROFS.length,
     waiting: page.WAITING,
     rollup: blind ? null : page.ROLLUP,
     twice: page.TWICE.length,
     // Everybody can read which check-ins are turned in, so those of other people's territories are left out here.
-    week: blind || !page.WEEK ? null : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(reaches).length },
+    week: blind || !page.WEEK ? null : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(mayReadStores).length },
   })
   const write = badgesOf($('orgTiles'))
   for (const [key, text] of Object.entries(words)) write(key, text)

@@ -5,7 +5,7 @@ import { client, newest } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, capital, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { NOT_YOURS, reaches } from '../people/reach.ts'
+import { mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
 import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
 
@@ -46,7 +46,7 @@ function table(leadsTo: string, columns: Column[]): Markup {
       const n = of ? figure(of) : 0
       return html`<td class="n ${tone?.(n)}">${n}</td>`
     })
-  const others = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${none(NOT_YOURS)}<td></td></tr>`
+  const notYoursRow = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${none(NOT_YOURS)}<td></td></tr>`
   const row = ({ id, name }: Territory) => html`<tr class="click">
     <td><a href="${leadsTo}?t=${id}"><b>${name}</b></a></td>
     ${
@@ -59,7 +59,7 @@ function table(leadsTo: string, columns: Column[]): Markup {
   const empty = html`<tr><td colspan="${columns.length + 2}" class="muted">No territories yet.</td></tr>`
   return html`<div class="scroll"><table class="fit">
     <thead><tr><th>Territory</th>${columns.map(({ head }) => html`<th class="n">${head}</th>`)}<td></td></tr></thead>
-    <tbody>${page.TERRS.length ? page.TERRS.map(one => (reaches(one.id) ? row : others)(one)) : empty}</tbody>
+    <tbody>${page.TERRS.length ? page.TERRS.map(one => (mayReadStores(one.id) ? row : notYoursRow)(one)) : empty}</tbody>
   </table></div>`
 }
 

@@ -1,7 +1,16 @@
 // The database's counts, added up by territory.
 import { money } from '../../session/index.ts'
 import { counted, type Markup } from '../../theme/index.ts'
-import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, unsigned, waits } from '../figures.ts'
+import {
+  callsOpen,
+  highlighted,
+  numberOf,
+  onHandWords,
+  paidOutWords,
+  plannedWords,
+  toDeliverWords,
+  unsignedWords,
+} from '../figures.ts'
 
 type Figure = number | string | null
 
@@ -47,30 +56,30 @@ export function rollUp(
     [...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)),
   )
   const placeOf = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
-  const at = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
+  const figuresAt = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
 
   const retired = new Set([...accountsBy.values()].flat().flatMap(({ id, archived_at }) => (archived_at ? id : [])))
   for (const { account_id, n, open } of answer.visits) {
-    const sum = at(territoryOf.get(account_id))
+    const sum = figuresAt(territoryOf.get(account_id))
     sum.visits += numberOf(n)
     // Open calls of a retired store don't count as open: nobody will finish them.
     if (!retired.has(account_id)) sum.open += numberOf(open)
   }
   for (const { account_id, status, n } of answer.invoices) {
-    const { inv } = at(territoryOf.get(account_id))
+    const { inv } = figuresAt(territoryOf.get(account_id))
     inv.all += numberOf(n)
     inv[STATUSES.find(known => known === status) ?? 'other'] += numberOf(n)
   }
   for (const { territory_id, account_id, machines, cost, returned } of answer.equipment) {
-    const sum = at(territory_id ?? territoryOf.get(account_id))
+    const sum = figuresAt(territory_id ?? territoryOf.get(account_id))
     sum.machines += numberOf(machines)
     sum.cost += numberOf(cost)
     sum.returned += numberOf(returned)
   }
-  for (const { territory_id } of answer.locs) at(territory_id).locs += 1
-  for (const { location_id, parts } of answer.hand) at(placeOf.get(location_id)).parts += numberOf(parts)
+  for (const { territory_id } of answer.locs) figuresAt(territory_id).locs += 1
+  for (const { location_id, parts } of answer.hand) figuresAt(placeOf.get(location_id)).parts += numberOf(parts)
   for (const call of answer.calls) {
-    const sum = at(call.territory_id)
+    const sum = figuresAt(call.territory_id)
     for (const figure of ['planned', 'called', 'overdue'] as const) sum[figure] += numberOf(call[figure])
   }
   return all
@@ -83,7 +92,7 @@ export interface OrgWeek {
   paid: number
 }
 
-export interface Known {
+export interface GridFigures {
   territories: number
   /** How many of these territories this login may read figures of. */
   reached: number
@@ -108,34 +117,34 @@ export function gridWords({
   rollup,
   twice,
   week,
-}: Known): Record<string, Markup | string> {
+}: GridFigures): Record<string, Markup | string> {
   const sum = (figure: (of: TerritoryFigures) => number) =>
     [...(rollup?.values() ?? [])].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
   const visits = sum(of => of.open)
   return {
-    ...(waiting !== null && { orgreq: waiting ? waits(waiting, 'waiting') : 'nothing waiting' }),
+    ...(waiting !== null && { orgreq: waiting ? highlighted(waiting, 'waiting') : 'nothing waiting' }),
     ...(territories && { orgterr: counted(territories, 'territory', 'territories') }),
     ...(accounts !== null && { orgaccts: accounts ? counted(accounts, 'account') : 'none yet' }),
     ...(people && { orgusers: counted(people, 'person', 'people') }),
     orgsettings: 'distributor-wide',
     ...(rollup && {
-      orginv: onHand(sum(of => of.parts)),
+      orginv: onHandWords(sum(of => of.parts)),
       orgvisits: visits ? callsOpen(visits, 0) : 'none in progress',
       orginvoice: twice
-        ? waits(twice, 'billed twice')
-        : unsigned(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
+        ? highlighted(twice, 'billed twice')
+        : unsignedWords(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
       orgequip: machines ? `${machines} out · ${money(sum(of => of.cost))}` : 'none out',
-      orgcal: planned(
+      orgcal: plannedWords(
         sum(of => of.planned),
         sum(of => of.overdue),
       ),
-      orgwh: toDeliver(sum(({ inv }) => inv.ordered)),
+      orgwh: toDeliverWords(sum(({ inv }) => inv.ordered)),
       orgdash: 'compare',
     }),
     ...(week && {
       orgcheckin: week.turnedIn ? `${week.turnedIn} of ${reached} turned in` : 'none turned in yet',
-      orgspiff: paidOut(week.paid),
+      orgspiff: paidOutWords(week.paid),
     }),
   }
 }

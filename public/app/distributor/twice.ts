@@ -1,5 +1,5 @@
 // Lists calls whose goods a store has signed for on two documents, until one of these is void or an admin says that both are right.
-import { client, refusal, tell, whileOff, whyFailed } from '../../page/index.ts'
+import { client, refusal, tell, whyFailed, withControlsOff } from '../../page/index.ts'
 import { rnDocTitle, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -26,7 +26,7 @@ function drawTwice(): void {
   draw($('twiceList'), html`${page.TWICE.map(row)}`)
 }
 
-async function settle(call: Call): Promise<void> {
+async function markRight(call: Call): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right
   const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
@@ -43,7 +43,7 @@ export const billedTwice: Card = {
     $('twiceList').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLButtonElement>('[data-call]')
       const call = page.TWICE[Number(button?.dataset.call)]
-      if (button && call) void whileOff([button], () => settle(call))
+      if (button && call) void withControlsOff([button], () => markRight(call))
     })
   },
 }

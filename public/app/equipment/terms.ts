@@ -1,26 +1,26 @@
 // The wording of loan agreements for machines, one in force for each state, and who signs them for the distributor.
-import { isHeard, isLive, type Row } from '../../data/index.ts'
+import { isLive, tellsOutcome, type Row } from '../../data/index.ts'
 import {
   allowSave,
   boxOf,
+  changedNames,
   client,
   fill,
-  forget,
+  forgetTyped,
   mayFill,
   newest,
+  noteSaved,
   onSubmit,
-  pressed,
   readForm,
-  settle,
   tell,
-  unsettled,
   whenRead,
   whyFailed,
+  withButtonOff,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { closed, saveSettings } from '../settings/row.ts'
+import { saveSettings, whyClosed } from '../settings/row.ts'
 import { textOrNull } from '../settings/values.ts'
 import { page, whenChanged } from '../state.ts'
 
@@ -31,8 +31,8 @@ let EQ_TERMS: Wording[] = []
 /** The state whose wording is on the form. */
 let EQ_PICK = ''
 
-const signer = ['signatory_name', 'signatory_title']
-const text = ['code', 'title', 'body']
+const signerColumns = ['signatory_name', 'signatory_title']
+const wordingColumns = ['code', 'title', 'body']
 const HEADING = 'EQUIPMENT LOAN AGREEMENT'
 
 const say = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
@@ -71,7 +71,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
     renderEquipTerms()
   }
   // Nothing can be saved until all of it was read: an empty name, for instance, would take the signer off every later agreement.
-  allowSave('equip', closed(), wordings, settings)
+  allowSave('equip', whyClosed(), wordings, settings)
   const [signing, wording] = $('equip').querySelectorAll('fieldset')
   wording!.disabled = signing!.disabled
   $('eqAddState').hidden = $('equipSave').hidden = !rnIsAdmin(page.ME?.role)
@@ -87,16 +87,16 @@ function renderEquipTerms(isOther = false): void {
   )
   boxOf('eqState').value = EQ_PICK
   const { code, title, body } = picked() ?? {}
-  if (isOther) forget('equip', text)
+  if (isOther) forgetTyped('equip', wordingColumns)
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
 }
 
-const mayDrop = (): true | Promise<boolean> =>
-  !unsettled('equip', text).length ||
+const mayDiscardTyped = (): true | Promise<boolean> =>
+  !changedNames('equip', wordingColumns).length ||
   rnConfirm(`Discard what you changed in ${EQ_PICK}'s wording?\n\nIt has not been saved.`, { cancel: 'Keep editing' })
 
 async function pick(state: string): Promise<void> {
-  if (await mayDrop()) {
+  if (await mayDiscardTyped()) {
     EQ_PICK = state
     renderEquipTerms(true)
   } else boxOf('eqState').value = EQ_PICK
@@ -121,9 +121,9 @@ async function addState(): Promise<void> {
     return say(`${state} already has wording — showing it.`, 'busy')
   }
   // Wording that was typed before its state was picked moves to the new state. Saved wording is never copied to another state.
-  const typed = readForm('equip', text)
+  const typed = readForm('equip', wordingColumns)
   const moves = !picked()?.id
-  if (!moves && !(await mayDrop())) return
+  if (!moves && !(await mayDiscardTyped())) return
   EQ_TERMS = EQ_TERMS.filter(({ id }) => id)
   EQ_TERMS.push({ jurisdiction: state, code: null, title: HEADING, body: '' })
   EQ_PICK = state
@@ -138,27 +138,27 @@ const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[nam
 /** The last wording sent, with its id. The same words are sent under the same id, so that a second press after a lost answer adds nothing. */
 let sent = { words: '', id: '' }
 /** Whether the last save got no answer, so that the wording may or may not be in force. */
-let isUnheard = false
+let isUnanswered = false
 
 /** Puts the typed wording in force for the picked state. Answers null, or why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
-  const stands = picked()
+  const onFile = picked()
   const wording = {
     jurisdiction: EQ_PICK,
     code: typed.code!.trim() || null,
     title: typed.title!.trim(),
     body: typed.body!,
   }
-  const isSame = (['code', 'title', 'body'] as const).every(name => (stands?.[name] || null) === wording[name])
-  if (stands?.id && isSame && !isUnheard) return null
+  const isSame = (['code', 'title', 'body'] as const).every(name => (onFile?.[name] || null) === wording[name])
+  if (onFile?.id && isSame && !isUnanswered) return null
   const words = JSON.stringify(wording)
   const { id: before } = sent
   if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {
     p_wording: { id: sent.id, ...wording },
-    p_seen: (stands?.id ?? null) as string,
+    p_seen: (onFile?.id ?? null) as string,
   })
-  isUnheard = !isHeard(answer)
+  isUnanswered = !tellsOutcome(answer)
   if (answer.error) return whyFailed(answer)
   if (answer.data) return null
   await loadEquipTerms()
@@ -175,7 +175,7 @@ function mayReplace(): Promise<boolean> {
     `${EQ_PICK}'s wording has changed since you opened it. Save yours in place of this?\n\n${title}\n\n${body}`,
     {
       ok: 'Save mine',
-      costs: true,
+      isCostly: true,
       cancel: 'Keep editing',
     },
   )
@@ -195,15 +195,15 @@ async function saveWording(typed: Record<string, string>): Promise<[words: strin
     boxIn('title').focus()
     return ['Signatory saved. Give the agreement a heading — it prints at the top of the terms.']
   }
-  const why = await pressed('equipSave', null, () => putInForce(typed))
+  const why = await withButtonOff('equipSave', null, () => putInForce(typed))
   if (why !== null) return [`Could not save: ${why}`]
-  settle('equip', typed)
+  noteSaved('equip', typed)
   return [`Saved. ${state} agreements raised from now on carry this wording.`, 'ok']
 }
 
 async function save(): Promise<void> {
-  const typed = readForm('equip', text)
-  if (!(await saveSettings('equip', readForm('equip', signer), textOrNull))) return
+  const typed = readForm('equip', wordingColumns)
+  if (!(await saveSettings('equip', readForm('equip', signerColumns), textOrNull))) return
   const [words, tone] = await saveWording(typed)
   await loadEquipTerms()
   say(words, tone)

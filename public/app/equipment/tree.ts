@@ -5,7 +5,7 @@ import { money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
-import { treeNode, turnWhole, turnWords, wireTree } from '../tree.ts'
+import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
 import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
@@ -19,7 +19,7 @@ const print = (key: string, of: string) =>
   html`<button type="button" class="btn sm" data-print="${key}" aria-label="Print ${of}">Print</button>`
 
 const returned = (n: number) => (n ? ` · ${n} returned` : '')
-const worth = ({ on, cost, returned: back }: Counts, words = 'machine') =>
+const countsWords = ({ on, cost, returned: back }: Counts, words = 'machine') =>
   `${counted(on, words)} · ${money(cost)}${returned(back)}`
 
 const muted = (words: string) => html`<span class="muted">${words}</span>`
@@ -44,7 +44,7 @@ function storeNode(store: Store, territory: Territory): Markup {
     `ea:${territory.id}:${id}`,
     'store',
     html`${name}${link} ${print(`a:${id}`, name)}`,
-    on ? worth(store) : `none on site${returned(back)}`,
+    on ? countsWords(store) : `none on site${returned(back)}`,
     machines.length
       ? html`<div class="scroll"><table class="stacks" data-nosort>
           <thead><tr><th>Part</th><th>Description</th><th class="below">Serial</th><th class="below">Placed</th><th class="n">Cost</th><th class="below">Paper</th></tr></thead>
@@ -60,7 +60,7 @@ function territoryNode(territory: Territory): Markup {
     `e:${id}`,
     'territory',
     html`<b>${heading}</b> ${print(`t:${id}`, heading)}`,
-    `${counted(stores.length, 'account')} · ${worth(territory)}`,
+    `${counted(stores.length, 'account')} · ${countsWords(territory)}`,
     html`${stores.map(store => storeNode(store, territory))}`,
   )
 }
@@ -79,11 +79,11 @@ function renderEquipTree(): void {
     html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${print('all', name)}</div>
     ${groups(isShown()).map(territoryNode)}`,
   )
-  sayTurn()
+  labelTurnButton()
 }
 
-function sayTurn(): void {
-  $('eqExpand').textContent = turnWords($('eqTree'))
+function labelTurnButton(): void {
+  $('eqExpand').textContent = toggleAllWords($('eqTree'))
 }
 
 const readMachines = () =>
@@ -120,12 +120,12 @@ export const onSite: Card = {
     tree.addEventListener('click', event => {
       const key = (event.target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
       if (key) void openEquipPrint(key, groups())
-      sayTurn()
+      labelTurnButton()
     })
     $('eqReturned').addEventListener('change', renderEquipTree)
     $('eqExpand').addEventListener('click', () => {
-      turnWhole(tree)
-      sayTurn()
+      toggleAll(tree)
+      labelTurnButton()
     })
   },
 }

@@ -1,7 +1,7 @@
 // An admin or manager who also runs a territory finds it at the top of the distributor's Home.
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { reachesAll } from '../people/reach.ts'
+import { mayReadAllStores } from '../people/reach.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountsLine, territoryGrid } from './territory.ts'
 
@@ -11,7 +11,7 @@ function drawOwn(): void {
   const territory = page.TERRS.find(({ id }) => id === page.ME?.territory_id)
   $('mineCard').hidden = !territory
   $('orgTitle').textContent = territory
-    ? `${page.ORG_NAME || 'The distributor'} — ${reachesAll() ? 'every territory' : 'your territories'}`
+    ? `${page.ORG_NAME || 'The distributor'} — ${mayReadAllStores() ? 'every territory' : 'your territories'}`
     : 'Home'
   if (!territory) return
   const accounts = page.ACCT_BY.get(territory.id) ?? []

@@ -1,19 +1,19 @@
 // The requests of a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
 import { forIds, rnFetchAll } from '../../data/index.ts'
-import { client, inTime, planAhead } from '../../page/index.ts'
+import { client, planAhead, waitBriefly } from '../../page/index.ts'
 import { readPaid, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
-const out = new Map<string, Promise<unknown>>()
-addEventListener('rn-data-again', () => out.clear())
+const sharedAnswers = new Map<string, Promise<unknown>>()
+addEventListener('rn-data-again', () => sharedAnswers.clear())
 
 /** Callers with the same key share one request, while it is under way and for a moment afterwards. */
 function once<T>(key: string, make: () => Promise<T>): Promise<T> {
-  const known = out.get(key) as Promise<T> | undefined
+  const known = sharedAnswers.get(key) as Promise<T> | undefined
   if (known) return known
   const read = make()
-  out.set(key, read)
-  const forget = () => setTimeout(() => out.delete(key), 1500)
+  sharedAnswers.set(key, read)
+  const forget = () => setTimeout(() => sharedAnswers.delete(key), 1500)
   read.then(forget, forget)
   return read
 }
@@ -36,7 +36,7 @@ const readPapers = (territory: Territory, accounts: Store[]) =>
   )
 
 const whenPlanned = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
-  once(`ahead|${territory.id}`, () => inTime(planAhead(territory.id))).then(read)
+  once(`ahead|${territory.id}`, () => waitBriefly(planAhead(territory.id))).then(read)
 
 export const readToday = (territory: Territory, accounts: Store[]) =>
   once(`today|${territory.id}`, () => {

@@ -14,8 +14,8 @@ const heightOf = ({ stops, carried, note }: Today): number =>
 const rowsIn = (height: number): string => String(Math.ceil(height / 142 - 0.35))
 
 /** The device keeps the strip's last height. Until the calls are read the strip gets that much room, so that the tiles don't move. */
-const HEIGHT = 'rn.todayHeight'
-const expected = () => Number(device.read(HEIGHT) ?? 220)
+const HEIGHT_KEY = 'rn.todayHeight'
+const lastHeight = () => Number(device.read(HEIGHT_KEY) ?? 220)
 
 function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
   // The page that a call leads back to. The address bar can't tell: it may still name another view while this is drawn.
@@ -45,7 +45,7 @@ function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
 const readDay = async (territory: Territory, accounts: Store[]) =>
   accounts.length ? readToday(territory, accounts) : null
 
-const reading = () => html`
+const readingHtml = () => html`
   <div class="head"><h2>Today</h2> <span class="muted">${todayHead(rnToday(), 0)}</span></div>
   <p class="muted">Reading the calls…</p>`
 
@@ -55,7 +55,7 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
   /** The id of the territory that the strip shows. */
   let shown = ''
   new ResizeObserver(() => {
-    if (host.offsetHeight && !host.style.minHeight) device.write(HEIGHT, String(host.offsetHeight))
+    if (host.offsetHeight && !host.style.minHeight) device.write(HEIGHT_KEY, String(host.offsetHeight))
   }).observe(host)
   const load = newest(readDay, (read, territory, accounts) => {
     if (!read) {
@@ -80,9 +80,9 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     if (!host.isConnected) $(grid).before(host)
     if (accounts.length && shown !== territory.id) {
       shown = territory.id
-      host.style.minHeight = `${expected()}px`
-      host.style.setProperty('--rows', rowsIn(expected()))
-      draw(host, reading())
+      host.style.minHeight = `${lastHeight()}px`
+      host.style.setProperty('--rows', rowsIn(lastHeight()))
+      draw(host, readingHtml())
       host.hidden = false
     }
     rnLoading(true)

@@ -3,7 +3,16 @@ import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
-import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from '../figures.ts'
+import {
+  callsOpen,
+  numberOf,
+  onHandWords,
+  paidOutWords,
+  plannedWords,
+  toDeliverWords,
+  turnedInWords,
+  unsignedWords,
+} from '../figures.ts'
 import { areStoresUnread, isSetUpUnread, notRetired, page, type Store, type Territory } from '../state.ts'
 import { badgesOf, drawTiles, type Tile } from '../tiles.ts'
 import { readFigures } from './reads.ts'
@@ -114,10 +123,10 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
 function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
   const write = badgesOf($(grid))
   const [stock, calls, visits, documents, payouts, sheet, last, papers, arrived] = figures
-  if (page.VANS && !stock.error) write('inventory', onHand(stock.data.length))
+  if (page.VANS && !stock.error) write('inventory', onHandWords(stock.data.length))
   if (!calls.error) {
     const overdue = calls.data.filter(({ planned_on }) => planned_on < rnToday())
-    write('calendar', planned(calls.data.length, overdue.length))
+    write('calendar', plannedWords(calls.data.length, overdue.length))
   }
   if (!visits.error && !arrived.error) {
     const away = withWarehouse(papers.error ? [] : papers.data)
@@ -125,14 +134,14 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
     write('visits', callsOpen(visits.data.filter(({ id }) => !away.has(id)).length, wanted.length))
   }
   if (!documents.error) {
-    write('invoices', unsigned(documents.data.length))
-    write('warehouse', toDeliver(documents.data.filter(({ status }) => status === 'ordered').length))
+    write('invoices', unsignedWords(documents.data.length))
+    write('warehouse', toDeliverWords(documents.data.filter(({ status }) => status === 'ordered').length))
   }
   if (!payouts.error) {
     const transferred = payouts.data.filter(({ method }) => method !== 'cash')
-    write('incentives', paidOut(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
+    write('incentives', paidOutWords(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
   }
-  if (!sheet.error && !last.error) write('checkin', turnedIn(sheet.data, last.data?.week_ending ?? null))
+  if (!sheet.error && !last.error) write('checkin', turnedInWords(sheet.data, last.data?.week_ending ?? null))
   return figures.every(isLive)
 }
 

@@ -75,11 +75,11 @@ export function planToday(
   }
 
   const plan = new Map<string, PlannedCall>()
-  const place = ({ sort }: PlannedCall) => Number(sort) || 0
+  const sortOf = ({ sort }: PlannedCall) => Number(sort) || 0
   const name = ({ account_id }: PlannedCall) => byId.get(account_id)?.name ?? ''
   const inOrder = calls
     .filter(({ planned_on }) => planned_on === today)
-    .sort((a, b) => place(a) - place(b) || name(a).localeCompare(name(b)))
+    .sort((a, b) => sortOf(a) - sortOf(b) || name(a).localeCompare(name(b)))
   for (const call of inOrder) {
     if (byId.has(call.account_id) && !plan.has(call.account_id)) plan.set(call.account_id, call)
   }

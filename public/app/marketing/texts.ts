@@ -43,7 +43,7 @@ function editor(slot: Slot): Markup {
   </form>`
 }
 
-function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
+function stateWords({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
   if (row) return `Last saved ${usDayAt(row.updated_at)}`
   if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
   return 'Not written yet — the store reads “Coming soon.” there.'
@@ -60,7 +60,7 @@ const loadTexts = newest(readTexts, answer => {
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
   for (const slot of SHOP_SLOTS) {
     const row = answer.data.find(one => one.slot === slot.key)
-    $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
+    $(formOf(slot)).querySelector('.stands')!.textContent = stateWords(slot, row)
     const { shipped } = slot
     const text = {
       title: row?.title || shipped?.subject || '',

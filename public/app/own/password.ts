@@ -1,6 +1,6 @@
 // The form in which people change their own password.
 import type { Card } from '../card.ts'
-import { boxOf, changePassword, onSubmit, passwordProblem, pressed, tell } from '../../page/index.ts'
+import { boxOf, changePassword, onSubmit, passwordProblem, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 
@@ -9,7 +9,7 @@ async function change(): Promise<void> {
   const problem = passwordProblem(password, boxOf('ownAgain').value)
   tell('ownMsg', problem ?? '')
   if (problem) return
-  const refused = await pressed('ownChange', 'Changing…', () => changePassword(password))
+  const refused = await withButtonOff('ownChange', 'Changing…', () => changePassword(password))
   boxOf('ownPass').value = boxOf('ownAgain').value = ''
   if (refused) tell('ownMsg', refused)
   else tell('ownMsg', 'Password changed. Use the new one the next time you sign in.', 'ok')

@@ -1,7 +1,7 @@
 // A forgotten password: asking for a reset link, and the new password that such a link is for.
 import type { User } from '@supabase/supabase-js'
 import type { Card } from '../card.ts'
-import { boxOf, client, onSubmit, passwordProblem, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, onSubmit, passwordProblem, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
@@ -9,7 +9,7 @@ import { changed, page } from '../state.ts'
 const faces = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
 /** Shows one of three cards: signing in, asking for a reset link, or choosing a new password. */
-function turn(face: keyof typeof faces): void {
+function showCard(face: keyof typeof faces): void {
   for (const [name, id] of Object.entries(faces)) $(id).hidden = name !== face
 }
 
@@ -19,7 +19,7 @@ const focusSoon = (id: string) => setTimeout(() => $(id).focus(), 50)
 export function isRecovering(): boolean {
   if (!page.RECOVERING) return false
   $('login').style.display = 'flex'
-  turn('recover')
+  showCard('recover')
   tell('rvMsg', '')
   focusSoon('rvPass')
   return true
@@ -29,7 +29,7 @@ async function leaveRecovery(): Promise<void> {
   rnLeaveResetLink()
   history.replaceState(history.state, '', location.pathname + location.search)
   page.RECOVERING = false
-  turn('main')
+  showCard('main')
   await changed('recovered')
 }
 
@@ -38,7 +38,9 @@ async function sendLink(): Promise<void> {
   if (!email.includes('@')) return tell('rsMsg', 'Type the email you sign in with.')
   tell('rsMsg', '')
   const redirectTo = new URL('app.html', location.href).href
-  const { error } = await pressed('rsSend', 'Sending…', () => client.auth.resetPasswordForEmail(email, { redirectTo }))
+  const { error } = await withButtonOff('rsSend', 'Sending…', () =>
+    client.auth.resetPasswordForEmail(email, { redirectTo }),
+  )
   if (error) return tell('rsMsg', `Could not send it: ${error.message || 'the server refused'}`)
   const next = window.RN_BACKEND.keepsMails
     ? 'a reset link is ready. Ask the person who runs Fieldhand at your company to send it to you.'
@@ -52,7 +54,7 @@ async function mayTakeOver(owner: User): Promise<boolean> {
   if (!session || owner.id === session.user.id) return true
   return rnConfirm(
     `Sign in as ${owner.email} on this device?\n\n${session.user.email} is signed in here now, and will be signed out.`,
-    { ok: 'Set password and sign in', cancel: 'Leave it', costs: true },
+    { ok: 'Set password and sign in', cancel: 'Leave it', isCostly: true },
   )
 }
 
@@ -67,7 +69,7 @@ async function setPassword(): Promise<void> {
   const problem = passwordProblem(password, boxOf('rvAgain').value)
   tell('rvMsg', problem ?? '')
   if (problem) return
-  const refused = await pressed('rvSet', 'Saving…', () => writePassword(password))
+  const refused = await withButtonOff('rvSet', 'Saving…', () => writePassword(password))
   if (refused === null) await leaveRecovery()
   else tell('rvMsg', refused)
 }
@@ -79,12 +81,12 @@ export const forgottenPassword: Card = {
     $('forgot').addEventListener('click', () => {
       boxOf('rsEmail').value = typedIn('email')
       tell('rsMsg', '')
-      turn('reset')
+      showCard('reset')
       focusSoon('rsEmail')
     })
     // “Forgot your password?” on another page's sign-in card leads here.
-    if (location.hash === '#forgot') turn('reset')
-    $('rsBack').addEventListener('click', () => turn('main'))
+    if (location.hash === '#forgot') showCard('reset')
+    $('rsBack').addEventListener('click', () => showCard('main'))
     $('rvBack').addEventListener('click', () => void leaveRecovery())
   },
 }

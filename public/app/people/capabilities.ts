@@ -1,6 +1,6 @@
 // What each role may do, ticked by the distributor's admins. A tick is a row in the database; without a row the role may not.
 import { isLive, saveRows } from '../../data/index.ts'
-import { client, newest, refusal, tell, whileOff } from '../../page/index.ts'
+import { client, newest, refusal, tell, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -177,7 +177,7 @@ async function save(box: HTMLInputElement): Promise<void> {
   const { checked } = box
   const { role, cap } = box.dataset as { role: string; cap: string }
   const held = () => granted.get(tableOf(cap))!
-  const problem = await whileOff([box], () => write(role, cap, checked))
+  const problem = await withControlsOff([box], () => write(role, cap, checked))
   if (problem === null) {
     held()[checked ? 'add' : 'delete'](`${role}|${cap}`)
     loadCaps.outdate()

@@ -1,6 +1,6 @@
 // The territories that a manager oversees, ticked in the dialog of their login.
 import { saveRows } from '../../data/index.ts'
-import { client, refusal, tell, working } from '../../page/index.ts'
+import { client, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -11,14 +11,14 @@ import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
 const couldNotRead = 'Could not read which territories this person covers.'
 
 const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
-const isTurned = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
+const isChanged = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
 
 /** Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
   const changed = new Map(
     ticks()
-      .filter(isTurned)
+      .filter(isChanged)
       .map(tick => [tick.value, tick.checked]),
   )
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
@@ -64,17 +64,17 @@ async function write(person: Person): Promise<string | null> {
 }
 
 async function save(person: Person): Promise<void> {
-  const turned = ticks().filter(isTurned)
-  const add = turned.filter(box => box.checked)
-  const drop = turned.filter(box => !box.checked)
+  const changedTicks = ticks().filter(isChanged)
+  const add = changedTicks.filter(box => box.checked)
+  const toRemove = changedTicks.filter(box => !box.checked)
   tell('u_covmsg', 'Saving…', 'busy')
-  await working('mUser', async () => {
+  await withDialogOff('mUser', async () => {
     const problem = await write(person)
     await refreshPeople()
     drawCoverage(person)
     // The territories were read again: a tick that still differs from them was not saved. If none does, only the answer was lost.
-    if (problem !== null && (page.FAILED.has('coverage') || ticks().some(isTurned))) return tell('u_covmsg', problem)
-    const changes = [add.length && `+${add.length}`, drop.length && `−${drop.length}`].filter(Boolean)
+    if (problem !== null && (page.FAILED.has('coverage') || ticks().some(isChanged))) return tell('u_covmsg', problem)
+    const changes = [add.length && `+${add.length}`, toRemove.length && `−${toRemove.length}`].filter(Boolean)
     tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
   })
 }

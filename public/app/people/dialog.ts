@@ -1,11 +1,11 @@
 // The dialog for one login: creates it, and later changes its password, e-mail address or territories, or deletes it.
-import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import {
   closeModal,
-  isOther,
+  isOtherPassword,
   markClean,
   mayDiscard,
-  mayForget,
+  mayHidePassword,
   openModal,
   passwordProblem,
   pwCopyHtml,
@@ -21,11 +21,11 @@ import { loadTerritories, refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
 import { askAdmin, doReset } from './logins.ts'
-import { readOverseen, takeOut, UNREAD, waysOut } from './overseen.ts'
+import { readOverseen, takeOut, takeOutForm, UNREAD } from './overseen.ts'
 import {
   drawStorePicker,
   groupAsked,
-  handed,
+  joinedWords,
   pickedHome,
   pickProblem,
   planForPicked,
@@ -33,14 +33,14 @@ import {
   resetPicker,
 } from './picker.ts'
 import { nameOf } from './places.ts'
-import { holds } from './reach.ts'
+import { isMyTerritory } from './reach.ts'
 
 const select = (id: string) => $<HTMLSelectElement>(id)
 const scopeKind = (role: string) => page.GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
 
 function syncUserScope(): void {
   const kind = scopeKind(select('u_role').value)
-  const choices = kind === 'territory' ? page.TERRS.filter(({ id }) => holds(id)) : []
+  const choices = kind === 'territory' ? page.TERRS.filter(({ id }) => isMyTerritory(id)) : []
   draw(
     select('u_scope'),
     html`${choices.length > 1 && html`<option value="">Pick a territory</option>`}${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,
@@ -59,8 +59,8 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  // `mayForget` asks only about a new password that isn't noted yet. About other typing the Cancel button asks, which Escape and Back press, too.
-  openModal('mUser', person ? undefined : boxOf('u_name'), mayForget)
+  // `mayHidePassword` asks only about a new password that isn't noted yet. About other typing the Cancel button asks, which Escape and Back press, too.
+  openModal('mUser', person ? undefined : boxOf('u_name'), mayHidePassword)
 }
 
 function showNew(): void {
@@ -118,7 +118,7 @@ async function addOverseen(person: Person): Promise<void> {
   const names = others.map(({ name }) => name).join(', ') || 'no other store yet'
   const through = groups.length === 1 ? 'a group' : `${groups.length} groups`
   above.after(
-    element(html`<div><p class="sub">Also oversees, through ${through}: ${names}.</p>${groups.map(waysOut)}</div>`),
+    element(html`<div><p class="sub">Also oversees, through ${through}: ${names}.</p>${groups.map(takeOutForm)}</div>`),
   )
 }
 
@@ -163,7 +163,7 @@ async function createLogin(): Promise<void> {
   }
   const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
   const before = onFile()
-  await working('mUser', async () => {
+  await withDialogOff('mUser', async () => {
     const plan = kind === 'account' ? planForPicked() : null
     const joining = plan?.needed && plan.conflict === null ? plan : null
     const group = joining && groupAsked(joining)
@@ -191,7 +191,7 @@ async function createLogin(): Promise<void> {
       await loadTerritories()
       return readJoined()
     }
-    const note = joining && group ? handed(joining, group) : ''
+    const note = joining && group ? joinedWords(joining, group) : ''
     if (made) openUserDialog(made.id)
     else markClean('u_new')
     if (isLost) {
@@ -208,14 +208,14 @@ const generated = ' — the login service generated this instead of the one you 
 
 /** The new password, with a button to copy it. It is shown only here, and is lost once the dialog closes. */
 const passwordSet = (answer: AdminAnswer, typed: string, advice: string): Markup =>
-  html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOther(typed, answer) ? generated : advice}`
+  html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOtherPassword(typed, answer) ? generated : advice}`
 
 async function setPassword({ id }: Person): Promise<void> {
   const password = typedIn('u_newpw')
   const problem = passwordProblem(password)
   if (problem) return tell('u_msg', problem)
   tell('u_msg', 'Setting…', 'busy')
-  const answer = await working('mUser', () => doReset(id, password))
+  const answer = await withDialogOff('mUser', () => doReset(id, password))
   if (answer.error) return tell('u_msg', answer.error)
   boxOf('u_newpw').defaultValue = password
   tell('u_msg', html`Password is now ${passwordSet(answer, password, ' — write it down now.')}`, 'ok')
@@ -227,7 +227,7 @@ async function changeEmail({ id, email: was }: Person): Promise<void> {
   const email = typed.trim()
   if (!email) return tell('u_msg', 'An email is the login — it cannot be blank.')
   tell('u_msg', 'Changing…', 'busy')
-  await working('mUser', async () => {
+  await withDialogOff('mUser', async () => {
     const { error } = await askAdmin({ action: 'email', userId: id, email })
     await refreshPeople()
     // After an error the address may have been changed all the same, and only the answer lost.
@@ -251,7 +251,7 @@ async function deleteLogin(person: Person): Promise<void> {
   )
     return
   tell('u_msg', 'Deleting…', 'busy')
-  const { error } = await working('mUser', () => askAdmin({ action: 'delete', userId: person.id }))
+  const { error } = await withDialogOff('mUser', () => askAdmin({ action: 'delete', userId: person.id }))
   if (error) tell('u_msg', error)
   else close()
   await refreshPeople()

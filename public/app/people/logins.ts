@@ -1,6 +1,12 @@
 // What this page asks of the function that issues and changes logins.
 import { client } from '../../page/index.ts'
-import { callAdmin, isOther, rnRepsTerritory, type AdminAnswer, type AdminRequest } from '../../session/index.ts'
+import {
+  callAdmin,
+  isOtherPassword,
+  rnRepsTerritory,
+  type AdminAnswer,
+  type AdminRequest,
+} from '../../session/index.ts'
 import type { Person } from '../state.ts'
 
 export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdmin(client, request)
@@ -8,7 +14,7 @@ export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdm
 /** Sets the typed password. If it is blank, the login service makes one. */
 export async function doReset(userId: string, password: string): Promise<AdminAnswer & { overrode?: boolean }> {
   const answer = await askAdmin({ action: 'reset', userId, ...(password && { password }) })
-  return answer.error ? answer : { ...answer, overrode: isOther(password, answer) }
+  return answer.error ? answer : { ...answer, overrode: isOtherPassword(password, answer) }
 }
 
 /** Whether this person may run a territory, by their role. */

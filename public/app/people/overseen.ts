@@ -1,7 +1,7 @@
 // Groups of stores, and the logins that see them. A login that was given a group sees all stores in it, also those that are added later.
 import { isLive } from '../../data/index.ts'
-import { client, refusal, working } from '../../page/index.ts'
-import { html, listed, rnConfirm, type Markup } from '../../theme/index.ts'
+import { client, refusal, withDialogOff } from '../../page/index.ts'
+import { html, rnConfirm, withAnd, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
 export interface Overseen {
@@ -22,10 +22,10 @@ export async function readOverseen(of: { p_group: string } | { p_person: string 
   return isLive(answer) ? (answer.data as unknown as Overseen[]) : null
 }
 
-export const namesOf = (some: { name: string }[]): string => listed(some.map(({ name }) => name))
+export const namesOf = (some: { name: string }[]): string => withAnd(some.map(({ name }) => name))
 
 /** A list of the group's stores, with a button that takes the chosen one out of the group. */
-export const waysOut = ({ id, name, managed, stores }: Overseen): Markup | false =>
+export const takeOutForm = ({ id, name, managed, stores }: Overseen): Markup | false =>
   managed &&
   stores.length > 0 &&
   html`<div class="row">
@@ -35,21 +35,21 @@ export const waysOut = ({ id, name, managed, stores }: Overseen): Markup | false
 
 /** Takes the store that is chosen beside this button out of its group. Answers the message, or null if the person declined. */
 export async function takeOut(button: HTMLElement): Promise<Markup | null> {
-  const said = (words: string, tone = '') => html`<span class="msg ${tone}" role="status">${words}</span>`
+  const message = (words: string, tone = '') => html`<span class="msg ${tone}" role="status">${words}</span>`
   const groups = await readOverseen({ p_group: button.dataset.group! })
   const id = (button.previousElementSibling as HTMLSelectElement).value
   const [group] = groups ?? []
   const store = group?.stores.find(one => one.id === id)
-  if (!group || !store) return said(groups ? 'That store is not in the group any more.' : UNREAD)
+  if (!group || !store) return message(groups ? 'That store is not in the group any more.' : UNREAD)
   const losing = group.logins.filter(({ home }) => home !== id)
   const loss = losing.length ? `${namesOf(losing)} will no longer see it.` : 'Nobody else sees it through the group.'
   if (!(await rnConfirm(`Take ${store.name} out of the group ${group.name}?\n\n${loss}`))) return null
   // oxlint-disable-next-line fieldhand/one-way -- takes a store out of the group that was shown
   const out = client.from('accounts').update({ group_id: null }).eq('id', id).eq('group_id', group.id).select('id')
-  const why = refusal(await working('mUser', () => out))
-  if (why !== null) return said(why)
+  const why = refusal(await withDialogOff('mUser', () => out))
+  if (why !== null) return message(why)
   putInGroup([id], null)
-  return said(`${store.name} is out of the group ${group.name}.`, 'ok')
+  return message(`${store.name} is out of the group ${group.name}.`, 'ok')
 }
 
 /** Notes the new group on the stores that this page has already read. */

@@ -5,8 +5,8 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
-import { namesOf, putInGroup, readOverseen, UNREAD, waysOut, type Overseen } from './overseen.ts'
-import { reaches } from './reach.ts'
+import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type Overseen } from './overseen.ts'
+import { mayReadStores } from './reach.ts'
 
 const nothingPicked = () => ({
   /** The ticked territories. They only decide which stores are listed, not what the login may see. */
@@ -54,7 +54,7 @@ export function drawStorePicker(): void {
   const territory = ({ id, name }: Territory) => html`<label class="tick">
     <input type="checkbox" value="${id}"${picked.terrs.has(id) && html` checked`}> <span>${name}</span>
   </label>`
-  const choices = page.TERRS.filter(({ id }) => reaches(id))
+  const choices = page.TERRS.filter(({ id }) => mayReadStores(id))
   const none = html`<p class="muted">${page.TERRS.length ? 'None of the territories is yours.' : 'No territories yet.'}</p>`
   draw($('u_terrs'), html`${choices.map(territory)}${!choices.length && none}`)
   boxOf('u_filter').value = picked.q
@@ -85,7 +85,7 @@ function drawStoreList(): void {
   draw($('u_list'), html`${listed.map(line)}${!listed.length && html`<p class="muted">${none}</p>`}`)
 }
 
-const several =
+const severalHint =
   'The home store is the one the login is made on; the rest come through the group. ' +
   'Reporting opens on all of them.'
 
@@ -116,7 +116,7 @@ function drawPicked(): void {
     $('u_picked'),
     html`
     <h3>Picked — and which is home</h3>
-    <p class="sub">${stores.length === 1 ? 'One store: an ordinary login on it.' : several}</p>
+    <p class="sub">${stores.length === 1 ? 'One store: an ordinary login on it.' : severalHint}</p>
     ${stores.map(line)}
     ${planWords(planForPicked(), stores.length)}`,
   )
@@ -141,7 +141,7 @@ function planWords(plan: GroupPlan, count: number): Markup | null {
       joins.logins.length > 0 &&
       html`<p class="gold">${namesOf(joins.logins)} will see ${namesOf(plan.add)}, too.</p>`
     }
-    ${waysOut(joins)}`
+    ${takeOutForm(joins)}`
 }
 
 type Joining = Extract<GroupPlan, { conflict: null }>
@@ -170,7 +170,7 @@ export const groupAsked = ({ reuse, add }: Joining) => ({
 })
 
 /** Called after the login was made. Answers a sentence about its group, for the message. */
-export function handed(
+export function joinedWords(
   { add }: Joining,
   { group_id, group_name, group_stores }: ReturnType<typeof groupAsked>,
 ): string {

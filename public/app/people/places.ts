@@ -21,7 +21,7 @@ const coversTerritory = (person: Who, territory: string, assigns: Assignment[], 
   coveredBy(person, assigns, today).includes(territory)
 
 /** Whether this person runs the territory or covers it. */
-export const isOn = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
+export const runsOrCovers = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
   rnRepsTerritory(person.role) &&
   (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
 
@@ -69,7 +69,7 @@ export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organ
     ({ dealer_id }) => dealer_id,
   )
   const territories = TERRS.map(territory => {
-    const reps = people.filter(person => isOn(person, territory.id, ASSIGNS, today))
+    const reps = people.filter(person => runsOrCovers(person, territory.id, ASSIGNS, today))
     const stores = (ACCT_BY.get(territory.id) ?? [])
       .filter(({ id }) => byStore.has(id))
       .map(store => ({ store, logins: byStore.get(store.id)! }))

@@ -5,33 +5,36 @@ import { page, type Person } from '../state.ts'
 import { coveredBy } from './places.ts'
 
 /** Whether the signed-in person runs or oversees the territory. Admins do so with all of them. */
-export function holds(territory: string): boolean {
+export function isMyTerritory(territory: string): boolean {
   const { id, role, territory_id = null } = page.ME ?? {}
   if (rnIsAdmin(role) || territory === territory_id) return true
   return !!id && !!role && coveredBy({ id, role, territory_id }, page.ASSIGNS, rnToday()).includes(territory)
 }
 
 /** Whether the signed-in person may read the territory's stores, even if it has none yet. */
-export const reaches = (territory: string): boolean => page.SEES_ALL || page.ACCT_BY.has(territory) || holds(territory)
+export const mayReadStores = (territory: string): boolean =>
+  page.SEES_ALL || page.ACCT_BY.has(territory) || isMyTerritory(territory)
 
-export const reachesAll = (): boolean => page.TERRS.every(({ id }) => reaches(id))
+export const mayReadAllStores = (): boolean => page.TERRS.every(({ id }) => mayReadStores(id))
 
 /** Whether the signed-in person may change and delete this login, as far as this page can tell: by its role, and its territory or store. */
-export function manages({ id, role, territory_id, dealer_id }: Person): boolean {
+export function mayChangeLogin({ id, role, territory_id, dealer_id }: Person): boolean {
   if (id === page.ME?.id) return true
   const kind = page.GRANTABLE.find(one => one.role === role)?.scope_kind
-  if (kind === 'territory') return rnIsAdmin(page.ME?.role) || (!!territory_id && holds(territory_id))
+  if (kind === 'territory') return rnIsAdmin(page.ME?.role) || (!!territory_id && isMyTerritory(territory_id))
   if (kind !== 'account') return !!kind
   return rnIsAdmin(page.ME?.role) || [...page.ACCT_BY.values()].some(stores => stores.some(one => one.id === dealer_id))
 }
 
 /** Whether the signed-in person may put this one on the territory or take them off. Managers move reps between the territories that they hold. */
-export const places = ({ id, role, territory_id }: Person, territory: string): boolean =>
+export const mayMovePerson = ({ id, role, territory_id }: Person, territory: string): boolean =>
   rnIsAdmin(page.ME?.role) ||
-  ((id === page.ME?.id || role === 'fieldhand') && holds(territory) && (!territory_id || holds(territory_id)))
+  ((id === page.ME?.id || role === 'fieldhand') &&
+    isMyTerritory(territory) &&
+    (!territory_id || isMyTerritory(territory_id)))
 
 /** Whether this is a manager who was not given any territory yet. */
-export const reachesNone = (): boolean =>
-  page.TERRS.length > 0 && !page.FAILED.has('coverage') && !page.TERRS.some(({ id }) => reaches(id))
+export const hasNoTerritories = (): boolean =>
+  page.TERRS.length > 0 && !page.FAILED.has('coverage') && !page.TERRS.some(({ id }) => mayReadStores(id))
 
 export const NOT_YOURS = 'not one of your territories'

@@ -4,12 +4,12 @@ import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged, type Person } from '../state.ts'
-import { treeNode, turnWhole, turnWords, wireTree } from '../tree.ts'
+import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
 import { forView } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
 import { askAdmin } from './logins.ts'
 import { placePeople, type Places } from './places.ts'
-import { manages, NOT_YOURS, reaches } from './reach.ts'
+import { mayChangeLogin, mayReadStores, NOT_YOURS } from './reach.ts'
 
 const loadRoles = newest(
   () => askAdmin({ action: 'grantable' }),
@@ -21,7 +21,7 @@ const loadRoles = newest(
 )
 
 /** Whether the signed-in person may create logins. */
-const mayIssue = () => page.GRANTABLE.length > 0
+const mayCreateLogins = () => page.GRANTABLE.length > 0
 
 const muted = (words: string) => html`<p class="muted">${words}</p>`
 
@@ -30,7 +30,7 @@ function personLine(person: Person, note = ''): Markup {
   return html`<div class="person">
     <span class="words"><b>${person.name || person.email || '—'}</b> <span class="pill">${rnRoleLabel(person.role)}</span>
       <span class="muted">${person.email}</span> ${note && html`<span class="gold">${note}</span>`}</span>
-    ${mayIssue() && manages(person) && manage}
+    ${mayCreateLogins() && mayChangeLogin(person) && manage}
   </div>`
 }
 
@@ -45,7 +45,7 @@ function territoryNode({ territory, reps, stores }: Places['territories'][number
     reps.length ? counted(reps.length, 'rep') : 'no rep',
     stores.length
       ? `${counted(stores.length, 'account')} with logins`
-      : reaches(territory.id)
+      : mayReadStores(territory.id)
         ? 'no account logins'
         : NOT_YOURS,
   ].join(' · ')
@@ -87,20 +87,20 @@ function drawUsers(): void {
   draw(
     $('userTree'),
     html`
-    <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayIssue() && acts}</div>
+    <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayCreateLogins() && acts}</div>
     ${branch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
     ${branch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
     ${branch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
     ${territoriesBranch(territories)}
     ${rest.length > 0 && restBranch(rest)}`,
   )
-  sayTurn()
+  labelTurnButton()
 }
 
 /** The button isn't there for those who may issue no logins. */
-function sayTurn(): void {
+function labelTurnButton(): void {
   const button = document.getElementById('userExpand')
-  if (button) button.textContent = turnWords($('userTree'))
+  if (button) button.textContent = toggleAllWords($('userTree'))
 }
 
 export const users: Card = {
@@ -117,8 +117,8 @@ export const users: Card = {
       const button = (event.target as Element).closest('button')
       if (button?.dataset.person) openUserDialog(button.dataset.person)
       else if (button?.id === 'userAdd') openUserDialog(null)
-      else if (button?.id === 'userExpand') turnWhole($('userTree'))
-      sayTurn()
+      else if (button?.id === 'userExpand') toggleAll($('userTree'))
+      labelTurnButton()
     })
   },
 }

@@ -1,16 +1,21 @@
 // What the approval of a new account and that of a store's login share: both also create what was asked for.
 import { tell } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { askLater, loadRequests, queue } from './queue.ts'
+import { loadRequests, queue, readWithSignal } from './queue.ts'
 import type { Kind } from './words.ts'
 
-export const UNHEARD =
+export const NO_ANSWER =
   'No connection, so this may or may not have gone through. You will see it here when you are back in signal.'
 
 type Asked = { status: string; requested_by: string; updated_at: string } | null
 
 /** Why this person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
-export function barred(request: Asked, error: { message: string } | null, what: string, seen: string): string | null {
+export function whyBarred(
+  request: Asked,
+  error: { message: string } | null,
+  what: string,
+  seen: string,
+): string | null {
   if (!request) return `Could not read the request: ${error?.message ?? 'not found'}`
   if (request.status !== 'requested') return 'This request has already been decided.'
   if (request.requested_by === page.ME?.id) return `You asked for this ${what}, so somebody else has to approve it.`
@@ -28,12 +33,12 @@ export async function notApproved(why: string): Promise<void> {
  * Whether an approval was saved in spite of an error: its answer may have been lost, or the browser has sent it twice and the second one was
  * refused. If it was not saved, this says so. `why`: the reason to show; null when there was no answer.
  */
-export async function hasLanded(kind: Kind, id: string, why: string | null): Promise<boolean> {
+export async function wasApproved(kind: Kind, id: string, why: string | null): Promise<boolean> {
   await loadRequests()
   const request = queue.byKind.get(kind)?.find(one => one.id === id)
   if (request?.status === 'approved' && request.approved_by === page.ME?.id) return true
   const isUnread = !!queue.decidedUnread
-  if (why === null && isUnread) askLater()
-  tell('reqMsg', why ?? (isUnread ? UNHEARD : 'No connection — nothing was changed.'))
+  if (why === null && isUnread) readWithSignal()
+  tell('reqMsg', why ?? (isUnread ? NO_ANSWER : 'No connection — nothing was changed.'))
   return false
 }

@@ -3,8 +3,8 @@ import { refusal, tell } from '../../page/index.ts'
 import { RN_REQ_WORDS } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { UNHEARD } from './approve.ts'
-import { askLater, loadRequests, queue, tableOf } from './queue.ts'
+import { NO_ANSWER } from './approve.ts'
+import { loadRequests, queue, readWithSignal, tableOf } from './queue.ts'
 import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 
 export const nameOf = (id: string | null): string | undefined =>
@@ -36,7 +36,7 @@ interface Answer {
 }
 
 /** Called when an update answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
-async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
+async function findOutcome(does: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
   const status = BECOMES[does]
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
@@ -45,8 +45,8 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn.')
   else if (answer.status) tell('reqMsg', refusal(answer) ?? '')
-  else tell('reqMsg', error ? UNHEARD : 'No connection — nothing was changed.')
-  if (!answer.status && error) askLater()
+  else tell('reqMsg', error ? NO_ANSWER : 'No connection — nothing was changed.')
+  if (!answer.status && error) readWithSignal()
 }
 
 /** `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
@@ -63,7 +63,7 @@ export async function decide(does: Act, kind: Kind, id: string, seen: string): P
     .update({ ...columns, ...(stands as object | null), updated_at: seen })
     .eq('id', id)
     .select()
-  const row = answer.data?.[0] ?? (await lookAgain(does, kind, id, answer))
+  const row = answer.data?.[0] ?? (await findOutcome(does, kind, id, answer))
   if (!row) return
   const request = { ...row, kind } as unknown as Request
   await loadRequests()

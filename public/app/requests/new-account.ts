@@ -6,12 +6,12 @@ import { rnConfirm } from '../../theme/index.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { contactsAsked, settingsAsked } from './account.ts'
-import { barred, hasLanded, notApproved } from './approve.ts'
+import { notApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 
 export async function approveNewAccount(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
-  const why = barred(request, error, 'account', seen)
+  const why = whyBarred(request, error, 'account', seen)
   if (!request || why) return notApproved(why!)
   const territory = page.TERRS.find(one => one.id === request.territory_id)?.name ?? '?'
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
@@ -40,7 +40,7 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
     p_contacts: asJson(contactsAsked(request.contacts)),
   })
   if (answer.error) {
-    if (!(await hasLanded('new_account', id, answer.status ? answer.error.message : null))) return
+    if (!(await wasApproved('new_account', id, answer.status ? answer.error.message : null))) return
   } else await loadRequests()
   const number = account_no ? `as account # ${account_no}` : 'with no account number yet'
   const made = `created on territory ${territory} ${number}; it is on the Accounts list now.`

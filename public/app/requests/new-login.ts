@@ -3,13 +3,13 @@ import { client, tell } from '../../page/index.ts'
 import { html, rnConfirm } from '../../theme/index.ts'
 import { refreshPeople } from '../load.ts'
 import { askAdmin } from '../people/logins.ts'
-import { barred, hasLanded, notApproved } from './approve.ts'
+import { notApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 import { loginRole } from './words.ts'
 
 export async function approveLoginRequest(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
-  const why = barred(request, error, 'login', seen)
+  const why = whyBarred(request, error, 'login', seen)
   if (!request || why) return notApproved(why!)
   const { email, role, name, account_name } = request
   const who = `${name || email} <${email}>`
@@ -20,7 +20,7 @@ export async function approveLoginRequest(id: string, seen: string): Promise<voi
   const made = await askAdmin({ action: 'approve', request: id, seen })
   if (made.error) {
     const refused = `The login was not created, so nothing was approved: ${made.error}`
-    if (!(await hasLanded('login_request', id, made.code ? refused : null))) return
+    if (!(await wasApproved('login_request', id, made.code ? refused : null))) return
   } else await loadRequests()
   const once = '(shown once; the rep can set a new one when handing it over).'
   const handover = made.tempPassword

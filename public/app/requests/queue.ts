@@ -1,12 +1,12 @@
 // Reads the requests that wait for a decision, of all kinds, and those that were decided lately.
-import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
+import { isLive, rnFetchAll, type ReadResult, type Row } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.ts'
 
-type Failed = Reading['error']
+type Failed = ReadResult['error']
 
 /** What was read last. A reading that fails leaves it as it is. */
 export const queue = {
@@ -20,21 +20,22 @@ export const queue = {
 }
 
 /** Whether this login has each capability to approve. Missing are those that the server has not answered for yet. */
-const held = new Map<string, boolean>()
+const mayApprove = new Map<string, boolean>()
 const capabilities = [...new Set(Object.values(REQ_CAP))]
 
 export const isKind = (kind: string | null | undefined): kind is Kind => !!kind && Object.hasOwn(REQ_KIND, kind)
-export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!held.get(REQ_CAP[kind])
-export const mayDecideNothing = (): boolean => held.size === capabilities.length && ![...held.values()].includes(true)
+export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!mayApprove.get(REQ_CAP[kind])
+export const mayDecideNothing = (): boolean =>
+  mayApprove.size === capabilities.length && ![...mayApprove.values()].includes(true)
 
 /** What was not answered counts as not held, and is asked again with the next reading. */
 const askCapabilities = () =>
   Promise.all(
     capabilities
-      .filter(cap => !held.has(cap))
+      .filter(cap => !mayApprove.has(cap))
       .map(async cap => {
         const { data, error } = await client.rpc('rn_can', { cap }, { get: true })
-        if (!error) held.set(cap, data === true)
+        if (!error) mayApprove.set(cap, data === true)
       }),
   )
 
@@ -82,7 +83,7 @@ export function loadRequests(): Promise<void> {
 }
 
 /** For a decision without an answer: reads the requests as soon as there is signal, which shows what became of it. */
-export function askLater(): void {
+export function readWithSignal(): void {
   isUnsure = true
   readAgain.later()
 }

@@ -1,6 +1,6 @@
 // The Requests view: what waits, what was decided lately, and the buttons for it.
 import type { Row } from '../../data/index.ts'
-import { tell, turnDown, whileOff } from '../../page/index.ts'
+import { tell, turnDown, withControlsOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -34,7 +34,7 @@ interface Named {
 }
 
 /** `barred` says why this person can't press it. */
-function act(does: Act | 'close', words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
+function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
   return html`<button type="button" class="btn sm${isMain && ' go'}"
@@ -42,12 +42,12 @@ function act(does: Act | 'close', words: string, { kind, id, updated_at }: Named
 }
 
 /** Who asked, and who entered it for them. */
-const by = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
+const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
   html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
 
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
-  const acts = [act('approve', 'Approve', row, barred), act('decline', 'Decline', row)]
+  const acts = [actButton('approve', 'Approve', row, barred), actButton('decline', 'Decline', row)]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territory(row.territory_id)}</td>
@@ -55,7 +55,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
     <td class="what">${row.summary}${small(!!row.since && `${row.since} when this was asked`)}</td>
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
-    <td data-label="By">${by(request ?? row)}</td>
+    <td data-label="By">${askedBy(request ?? row)}</td>
     <td class="acts">${mayDecide(row.kind) && acts}</td>
   </tr>`
 }
@@ -84,10 +84,10 @@ function decidedRow(request: Request): Markup {
     <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
     <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
     <td class="what">${what}${small(more)}</td>
-    <td data-label="By">${by(request)}</td>
+    <td data-label="By">${askedBy(request)}</td>
     <td class="came">${came}${further.map(small)}</td>
-    <td class="acts">${mayFill && act('fulfil', 'Mark filled', request)}
-      ${mayTakeBack && act('revoke', 'Take back', request)}${mayClose && act('close', 'Turn down…', request)}</td>
+    <td class="acts">${mayFill && actButton('fulfil', 'Mark filled', request)}
+      ${mayTakeBack && actButton('revoke', 'Take back', request)}${mayClose && actButton('close', 'Turn down…', request)}</td>
   </tr>`
 }
 
@@ -125,7 +125,7 @@ function drawRequests(): void {
 }
 
 /** Turns down a special order that its store doesn't want any more. */
-async function close(id: string): Promise<void> {
+async function closeOrder(id: string): Promise<void> {
   const order = queue.byKind.get('special_order')?.find(one => one.id === id)
   if (order?.kind !== 'special_order') return
   const turndown = await turnDown({ ...order, ids: [id] }, page.ME!.id!)
@@ -141,11 +141,11 @@ async function close(id: string): Promise<void> {
   )
 }
 
-async function press(button: HTMLButtonElement): Promise<void> {
+async function onPress(button: HTMLButtonElement): Promise<void> {
   const { act: does, kind, id, seen } = button.dataset as { act: Act | 'close'; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
-  await whileOff([button], async () => {
-    if (does === 'close') await close(id)
+  await withControlsOff([button], async () => {
+    if (does === 'close') await closeOrder(id)
     else if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
     else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id, seen)
     else await decide(does, kind, id, seen)
@@ -157,7 +157,7 @@ export const requestTable: Card = {
     whenChanged(['requests'], drawRequests)
     $('reqCard').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
-      if (button && !button.disabled) void press(button)
+      if (button && !button.disabled) void onPress(button)
     })
   },
 }

@@ -125,7 +125,7 @@ function whatStays(request: Request): string | null {
 }
 
 /** What an approval has led to. */
-function inForce(request: Request): string {
+function approvedWords(request: Request): string {
   switch (request.kind) {
     case 'special_order':
       return request.stock_order_id
@@ -149,7 +149,7 @@ function inForce(request: Request): string {
 }
 
 /** What holds again after an approval was taken back. */
-function backTo(request: Request): string {
+function backToWords(request: Request): string {
   const kept = whatStays(request)
   if (kept) return kept
   switch (request.kind) {
@@ -164,7 +164,7 @@ function backTo(request: Request): string {
   }
 }
 
-function since(request: Request & { kind: 'special_order' }): string {
+function deliveryWords(request: Request & { kind: 'special_order' }): string {
   if (request.refused_at) return 'turned down by the customer'
   if (request.invoiced_at) return `invoiced ${dateOf(request.invoiced_at)}`
   if (request.van_id) return "on the rep's van"
@@ -179,16 +179,16 @@ export function outcome(request: Request, person: Person): string[] {
       case 'revoked':
         return [
           by('Approval taken back', request.revoked_by, request.revoked_at),
-          backTo(request),
+          backToWords(request),
           request.revoke_reason,
         ]
       case 'declined':
         return [by('Declined', request.declined_by, request.declined_at), request.decline_reason]
       case 'approved':
-        return [by('Approved', request.approved_by, request.approved_at), inForce(request)]
+        return [by('Approved', request.approved_by, request.approved_at), approvedWords(request)]
       case 'fulfilled':
         return request.kind === 'special_order'
-          ? [`${by('Filled', request.fulfilled_by, request.fulfilled_at)} · ${since(request)}`]
+          ? [`${by('Filled', request.fulfilled_by, request.fulfilled_at)} · ${deliveryWords(request)}`]
           : [request.status]
       default:
         return [request.status]

@@ -6,8 +6,8 @@ import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
-import { closed, saveSettings } from './row.ts'
-import { bandsProblem, lateWords, textOrNull } from './values.ts'
+import { saveSettings, whyClosed } from './row.ts'
+import { bandsProblem, textOrNull, weekEndWords } from './values.ts'
 
 /** `logo_data` is the logo as a PNG in a `data:` address. */
 const letterhead = [
@@ -32,16 +32,16 @@ function readPaper() {
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
-  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, closed(), settings)
+  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, whyClosed(), settings)
   // Without the price lists nothing would be chosen on the form, and a save would remove the list that is set.
-  allowSave('sheet', closed(), settings, lists)
+  allowSave('sheet', whyClosed(), settings, lists)
 })
 
 function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
     String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })
-  sayLate()
+  drawWeekEndNote()
   fill('bands', { oem_case_high: text(stored?.oem_case_high, 0.75), oem_case_low: text(stored?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(stored?.equipment_price_list_id) })
   fill('letterhead', {
@@ -51,8 +51,8 @@ function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   showLogo()
 }
 
-const sayLate = () => {
-  $('weekLate').textContent = lateWords($('week').querySelector('select')!.value)
+const drawWeekEndNote = () => {
+  $('weekLate').textContent = weekEndWords($('week').querySelector('select')!.value)
 }
 
 function drawLists(lists: { id: string; name: string }[]): void {
@@ -143,7 +143,7 @@ export const paper: Card = {
     onSubmit('bands', saveBands)
     onSubmit('sheet', saveSheet)
     onSubmit('week', saveWeek)
-    $('week').addEventListener('change', sayLate)
+    $('week').addEventListener('change', drawWeekEndNote)
     $('logoFile').addEventListener('change', () => void chooseLogo())
     $('logoRemove').addEventListener('click', () => showLogo(''))
   },

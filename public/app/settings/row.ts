@@ -7,7 +7,7 @@ import { page } from '../state.ts'
 type Columns = Partial<Insert<'rn_distributor_settings'>>
 
 /** Why this login can't change the settings; false if it can. */
-export const closed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A distributor admin sets these.'
+export const whyClosed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A distributor admin sets these.'
 
 /** Answers whether the form was saved, and shows why not. `known`: columns whose stored value is not what the form was filled with. */
 export async function saveSettings<Typed extends Record<string, string | boolean>>(

@@ -16,7 +16,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
-import { closed, saveSettings } from './row.ts'
+import { saveSettings, whyClosed } from './row.ts'
 import { readRules, rulesShown, withAddress, type Columns, type Typed } from './values.ts'
 
 /** The form's texts, numbers and choices, without its ticks. */
@@ -36,7 +36,7 @@ function readSettings() {
 }
 
 /** Whether it was ever decided if reps pull their own loads. Until then they do so where there is no warehouse. */
-let isPullingSaid = false
+let isPullingDecided = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const hasWarehouse = !!warehouse.data
@@ -44,19 +44,19 @@ const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const readings = isSaid ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {
     fill('rules', rulesShown(settings.data, hasWarehouse))
-    isPullingSaid = isSaid
+    isPullingDecided = isSaid
     showPulling(hasWarehouse)
   }
   offerManagers()
   tell('rulesMsg', '')
   $('rules').hidden = false
-  allowSave('rules', closed(), ...readings)
+  allowSave('rules', whyClosed(), ...readings)
 })
 
 function showPulling(hasWarehouse: boolean): void {
-  if (!isPullingSaid) fill('rules', { reps_pull_own_loads: !hasWarehouse })
+  if (!isPullingDecided) fill('rules', { reps_pull_own_loads: !hasWarehouse })
   const why = hasWarehouse ? 'off because a warehouse is on file' : 'on because no warehouse is on file'
-  $('pullNote').textContent = isPullingSaid ? '' : `Not set yet — ${why}.`
+  $('pullNote').textContent = isPullingDecided ? '' : `Not set yet — ${why}.`
 }
 
 function offerManagers(): void {
@@ -73,9 +73,9 @@ async function save(): Promise<void> {
   const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  const unsaid = isPullingSaid ? {} : { reps_pull_own_loads: null }
+  const unsaid = isPullingDecided ? {} : { reps_pull_own_loads: null }
   if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, unsaid))) return
-  isPullingSaid = true
+  isPullingDecided = true
   await loadRules()
   const spiffs = typed.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')

@@ -1,17 +1,17 @@
 // The cards that lead a new distributor through its first steps, one after the other: the prefix for document numbers, the letterhead, the stores.
 import { isLive } from '../../data/index.ts'
-import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
-import { isOwnZone, isPrefix, lateWords, proposedPrefix } from './values.ts'
+import { isOwnZone, isPrefix, proposedPrefix, weekEndWords } from './values.ts'
 
 /** Whether there are stores. Throw-away accounts don't count: every territory is made with one. */
 const hasStores = () => [...page.ACCT_BY.values()].flat().some(({ id }) => !page.SETT_BY.get(id)?.internal_kind)
 
-const sayLate = () => {
-  $('su_late').textContent = lateWords(boxOf('su_week').value)
+const drawWeekEndNote = () => {
+  $('su_late').textContent = weekEndWords(boxOf('su_week').value)
 }
 
 async function checkSetup(): Promise<void> {
@@ -30,7 +30,7 @@ async function checkSetup(): Promise<void> {
     // The day on which the week ends may have been chosen under Settings already.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
-    sayLate()
+    drawWeekEndNote()
   }
   $('setupCard').hidden = $('usersWait').hidden = isSetUp
   const { data } = settings
@@ -43,7 +43,7 @@ async function setUp(): Promise<void> {
   const prefix = typedIn('su_prefix').toUpperCase()
   if (!isPrefix(prefix)) return tell('su_msg', 'The prefix is 2 to 8 letters or digits.')
   tell('su_msg', '')
-  const { data, error } = await pressed('su_go', 'Setting up…', () =>
+  const { data, error } = await withButtonOff('su_go', 'Setting up…', () =>
     client.rpc('rn_setup_distributor', {
       p_prefix: prefix,
       p_timezone: boxOf('su_zone').value,
@@ -67,7 +67,7 @@ async function setUp(): Promise<void> {
 export const setup: Card = {
   wire() {
     whenChanged(['arrival', 'letterhead'], () => void checkSetup())
-    $('su_week').addEventListener('change', sayLate)
+    $('su_week').addEventListener('change', drawWeekEndNote)
     onSubmit('setupCard', setUp)
   },
 }

@@ -1,7 +1,7 @@
 // The settings as somebody types them and as they are stored: shares are typed as percents and stored as fractions.
 import type { Insert, Row } from '../../data/index.ts'
 import { fractionOf, percentOf, RN_DAYS, rnLateDays } from '../../session/index.ts'
-import { listed } from '../../theme/index.ts'
+import { withAnd } from '../../theme/index.ts'
 
 /** A prefix for document numbers: the initials of the distributor's name, or nothing if that is a single word. */
 export function proposedPrefix(name: string): string {
@@ -19,8 +19,8 @@ export function proposedPrefix(name: string): string {
 }
 
 /** What it means for the following days that the week ends on this one. */
-export const lateWords = (weekEndsOn: string): string =>
-  `What is done on ${listed(rnLateDays(Number(weekEndsOn)))} still counts in the week that ended on ${RN_DAYS[Number(weekEndsOn)]}.`
+export const weekEndWords = (weekEndsOn: string): string =>
+  `What is done on ${withAnd(rnLateDays(Number(weekEndsOn)))} still counts in the week that ended on ${RN_DAYS[Number(weekEndsOn)]}.`
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 

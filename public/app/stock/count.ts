@@ -1,6 +1,6 @@
 // The inventory count that a distributor admin opens for the vans of some or all territories.
 import { isLive, saveRows } from '../../data/index.ts'
-import { client, newest, refusal, tell, working } from '../../page/index.ts'
+import { client, newest, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -44,18 +44,18 @@ function openDialog(): void {
   </label>`
   draw($('tcList'), html`${page.TERRS.map(line)}`)
   tell('tcMsg', '')
-  nameSave()
+  labelSave()
   openModal('mCount', $('tcCancel'))
 }
 
-function nameSave(): void {
+function labelSave(): void {
   const ticked = ticks().filter(({ checked }) => checked).length
   $('tcSave').textContent = saveWords(ticked, page.TERRS.length, shown.size > 0)
 }
 
 function tickAll(checked: boolean): void {
   for (const box of ticks()) box.checked = checked
-  nameSave()
+  labelSave()
 }
 
 async function save(): Promise<void> {
@@ -66,7 +66,9 @@ async function save(): Promise<void> {
     known: shown.has(value) ? {} : null,
     rest: { distributor_id: page.TERRS.find(({ id }) => id === value)?.distributor_id ?? page.ME!.distributor_id! },
   }))
-  const problem = await working('mCount', async () => refusal(await saveRows(client, 'rn_territory_counts', rows), 0))
+  const problem = await withDialogOff('mCount', async () =>
+    refusal(await saveRows(client, 'rn_territory_counts', rows), 0),
+  )
   if (problem !== null) {
     void loadCounts()
     return tell('tcMsg', `Could not save: ${problem}`)
@@ -79,7 +81,7 @@ export const territoryCount: Card = {
   wire() {
     whenChanged(['rollup'], () => void loadCounts())
     $('countOpen').addEventListener('click', openDialog)
-    $('tcList').addEventListener('change', nameSave)
+    $('tcList').addEventListener('change', labelSave)
     $('tcAll').addEventListener('click', () => tickAll(true))
     $('tcNone').addEventListener('click', () => tickAll(false))
     $('tcCancel').addEventListener('click', () => closeModal('mCount'))

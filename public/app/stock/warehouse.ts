@@ -1,5 +1,5 @@
 // The warehouse that every load comes from.
-import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -31,7 +31,7 @@ async function offerOrder(): Promise<void> {
 async function createWarehouse(): Promise<void> {
   const name = typedIn('whName') || 'Warehouse'
   tell('whMsg', 'Creating…', 'busy')
-  const { data, error } = await pressed('whCreate', null, () =>
+  const { data, error } = await withButtonOff('whCreate', null, () =>
     // oxlint-disable-next-line fieldhand/one-way -- creates the warehouse
     client
       .from('rn_stock_locations')

@@ -1,5 +1,5 @@
 // The question that the territory dialog asks before an act. It stays open until the act is done, and may contain a box to type into.
-import { working } from '../../page/index.ts'
+import { withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, draw, type Markup } from '../../theme/index.ts'
 
@@ -39,7 +39,7 @@ export function ask<T>({
     yes.onclick = async () => {
       if (ready && !ready()) return
       yes.textContent = doing
-      close(await working('mConfirm', run))
+      close(await withDialogOff('mConfirm', run))
     }
   })
 }

@@ -2,15 +2,15 @@
 import {
   changesOf,
   inDoubt,
-  isHeard,
   isLive,
   NO_SIGNAL,
   REMOVE_AGAIN,
   saveRows,
-  standsNow,
+  sayValueNow,
+  tellsOutcome,
   type Row,
 } from '../../data/index.ts'
-import { boxOf, client, enterPresses, refusal, tell, typedIn, working } from '../../page/index.ts'
+import { boxOf, client, enterPresses, refusal, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -27,7 +27,7 @@ type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperso
 /** The territory's delivery settings as they are on file. Null when they could not be read: then they are not saved either. */
 let stored: Delivery | null = null
 
-const mode = () => $<HTMLSelectElement>('editDelivery')
+const deliveryChoice = () => $<HTMLSelectElement>('editDelivery')
 
 export async function editTerritory(id: string): Promise<void> {
   const territory = page.TERRS.find(one => one.id === id)
@@ -50,10 +50,10 @@ export async function editTerritory(id: string): Promise<void> {
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
   stored = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
-  mode().value = stored?.delivery_mode ?? 'none'
+  deliveryChoice().value = stored?.delivery_mode ?? 'none'
   boxOf('editSalesperson').value = stored?.salesperson ?? ''
   boxOf('editName').disabled = !isOffice
-  mode().disabled = boxOf('editSalesperson').disabled = !stored || !isOffice
+  deliveryChoice().disabled = boxOf('editSalesperson').disabled = !stored || !isOffice
   deliveryNote()
   showReps()
   offerDelete(id)
@@ -61,11 +61,11 @@ export async function editTerritory(id: string): Promise<void> {
 }
 
 /** Whether this is the territory's throw-away account, which is created and deleted with it. */
-const isOwn = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
+const isThrowAway = ({ id }: Store) => !!page.SETT_BY.get(id)?.internal_kind
 
 function offerDelete(id: string): void {
   $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
-  const stores = (page.ACCT_BY.get(id) ?? []).filter(store => !isOwn(store)).length
+  const stores = (page.ACCT_BY.get(id) ?? []).filter(store => !isThrowAway(store)).length
   const why =
     page.FAILED.has('accounts') || page.FAILED.has('account settings')
       ? 'Its accounts could not be read'
@@ -87,8 +87,8 @@ const notes: Record<string, string> = {
 }
 
 function deliveryNote(): void {
-  $('editDeliveryNote').textContent = notes[mode().value]!
-  $('editDeliveryNote').classList.toggle('gold', mode().value === 'driver_orders')
+  $('editDeliveryNote').textContent = notes[deliveryChoice().value]!
+  $('editDeliveryNote').classList.toggle('gold', deliveryChoice().value === 'driver_orders')
 }
 
 async function rename(territory: Territory, name: string): Promise<string | null> {
@@ -105,13 +105,13 @@ async function rename(territory: Territory, name: string): Promise<string | null
 }
 
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
-  const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
+  const wanted: Delivery = { delivery_mode: deliveryChoice().value, salesperson: typedIn('editSalesperson') || null }
   if (!stored || !Object.keys(changesOf(wanted, stored)).length) return null
   const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
   const answer = await saveRows(client, 'rn_territory_settings', [row], (field, stands) =>
-    standsNow(field === 'salesperson' ? 'Salesperson' : 'Delivery', stands),
+    sayValueNow(field === 'salesperson' ? 'Salesperson' : 'Delivery', stands),
   )
-  if (!isHeard(answer)) stored = inDoubt(stored, wanted)
+  if (!tellsOutcome(answer)) stored = inDoubt(stored, wanted)
   if (answer.error) return `Delivery setting failed: ${answer.error.message}`
   stored = wanted
   return null
@@ -136,7 +136,7 @@ async function save(): Promise<void> {
   if (taken) return tell('editMsg', `Another territory is already called "${name}".`)
   if (!(await mayLeaveLogin())) return
   tell('editMsg', 'Saving…', 'busy')
-  const problem = await working('mEdit', () => write(territory, name))
+  const problem = await withDialogOff('mEdit', () => write(territory, name))
   tell('editMsg', problem ?? '')
   if (problem === null) {
     closeModal('mEdit')
@@ -178,7 +178,7 @@ async function deleteTerritory(): Promise<void> {
 
 export const territoryDialog: Card = {
   wire() {
-    mode().addEventListener('change', deliveryNote)
+    deliveryChoice().addEventListener('change', deliveryNote)
     $('editLists').addEventListener('change', listsNote)
     $('editCancel').addEventListener('click', () => closeModal('mEdit'))
     $('editSave').addEventListener('click', () => void save())

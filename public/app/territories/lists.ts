@@ -64,7 +64,7 @@ async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
         boxes.map(({ dataset }) => `${dataset.name} (${counted(Number(dataset.priced), 'account')})`).join('\n'),
         'Those accounts will show no prices until the list is ticked or they are moved to one that is. Save anyway?',
       ].join('\n\n'),
-      { costs: true },
+      { isCostly: true },
     )
   )
 }

@@ -1,5 +1,5 @@
 // Creates a territory with its van and its throw-away accounts.
-import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/index.ts'
+import { boxOf, client, enterPresses, tell, typedIn, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -45,7 +45,7 @@ async function createTerritory(): Promise<void> {
   const isTaken = page.TERRS.some(other => other.name.toLowerCase() === name.toLowerCase())
   if (isTaken) return tell('ntMsg', `A territory called "${name}" already exists.`)
   tell('ntMsg', 'Creating…', 'busy')
-  const outcome = await working('mNewTerr', () => makeTerritory(name))
+  const outcome = await withDialogOff('mNewTerr', () => makeTerritory(name))
   if (outcome.error !== null) return tell('ntMsg', `Failed: ${outcome.error}`)
   closeModal('mNewTerr')
   await loadTerritories()

@@ -1,12 +1,19 @@
 // The logins of a territory's reps, made and handed over in its dialog.
-import { boxOf, enterPresses, tell, typedIn, working } from '../../page/index.ts'
-import { isNoted, isTyped, markClean, passwordProblem, suggestPw, wireCopy } from '../../session/index.ts'
+import { boxOf, enterPresses, tell, typedIn, withDialogOff } from '../../page/index.ts'
+import {
+  askPasswordNoted,
+  hasUnsavedInput,
+  markClean,
+  passwordProblem,
+  suggestPw,
+  wireCopy,
+} from '../../session/index.ts'
 import { $, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
-import { holds } from '../people/reach.ts'
+import { isMyTerritory } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
 import { ask } from './ask.ts'
 
@@ -20,7 +27,8 @@ export function showPanel(shown: Panel): void {
 
 /** Shows the button for a new login to people who may create logins for reps, on territories that they run or oversee. */
 function offerLogin(): void {
-  const mayIssue = page.GRANTABLE.some(({ role }) => role === 'fieldhand') && !!page.EDITING && holds(page.EDITING.id)
+  const mayIssue =
+    page.GRANTABLE.some(({ role }) => role === 'fieldhand') && !!page.EDITING && isMyTerritory(page.EDITING.id)
   $('nuShow').hidden = !mayIssue || !$('nuForm').hidden || !$('nuResult').hidden
 }
 
@@ -35,11 +43,11 @@ function showTempPassword(who: string, password: string, note = ''): void {
 
 /** Asks before saving the territory closes the dialog, if a login is typed but not created yet, or a new password is shown. */
 export async function mayLeaveLogin(): Promise<boolean> {
-  if (!$('nuResult').hidden) return isNoted()
-  if (!isTyped('nuForm')) return true
+  if (!$('nuResult').hidden) return askPasswordNoted()
+  if (!hasUnsavedInput('nuForm')) return true
   const who = typedIn('nuName') || typedIn('nuEmail') || 'a new rep'
   const question = `Save without the new login?\n\nYou typed one for ${who}, but did not press “Create login”.`
-  return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login', costs: true })
+  return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login', isCostly: true })
 }
 
 async function createLogin(): Promise<void> {
@@ -50,18 +58,18 @@ async function createLogin(): Promise<void> {
   if (problem) return tell('nuMsg', problem)
   tell('nuMsg', 'Creating…', 'busy')
   const { id: territory_id } = page.EDITING
-  const isOn = () =>
+  const isOnFile = () =>
     page.PROFS.some(
       person => person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id,
     )
-  const before = isOn()
+  const before = isOnFile()
   const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...(password && { password }) }
-  const answer = await working('mEdit', () => askAdmin({ action: 'create', ...asked }))
+  const answer = await withDialogOff('mEdit', () => askAdmin({ action: 'create', ...asked }))
   tell('nuMsg', answer.error ?? '')
   if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
   // Also after an error: the login may have been made, and only the answer been lost.
   await loadTerritories()
-  if (answer.error && !before && isOn()) {
+  if (answer.error && !before && isOnFile()) {
     const next = 'Press Reset beside the name for another one.'
     markClean('nuForm')
     tell('nuMsg', `Created, but its password was lost on the way. ${next}`, 'ok')

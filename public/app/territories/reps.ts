@@ -1,12 +1,12 @@
 // Who runs a territory, chosen in its dialog.
 import { saveRows } from '../../data/index.ts'
-import { client, refusal, removal } from '../../page/index.ts'
+import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
-import { $, draw, grouped, html, listed, rnSay, type Markup } from '../../theme/index.ts'
+import { $, draw, grouped, html, rnSay, withAnd, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { nameOf, toldApart } from '../people/places.ts'
-import { manages, places } from '../people/reach.ts'
+import { mayChangeLogin, mayMovePerson } from '../people/reach.ts'
 import { page, whenChanged, type Person } from '../state.ts'
 import { showPanel } from './rep-logins.ts'
 
@@ -28,10 +28,10 @@ function line(person: Person, here: string): Markup {
   }`
   return html`<div class="person">
     <label class="tick">
-      <input type="checkbox" value="${person.id}"${isHere && html` checked`}${!places(person, here) && html` disabled`}>
+      <input type="checkbox" value="${person.id}"${isHere && html` checked`}${!mayMovePerson(person, here) && html` disabled`}>
       <span>${words}${person.role !== 'fieldhand' && muted(person.role)}</span>
     </label>
-    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : manages(person) && acts(person)}</span>
+    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : mayChangeLogin(person) && acts(person)}</span>
   </div>`
 }
 
@@ -75,7 +75,7 @@ function sayWhoIsOn(): void {
 }
 
 /** The ids of people who were moved without an answer, until they are read again. */
-const unheard = new Set<string>()
+const unanswered = new Set<string>()
 
 /** Puts a person on a territory. If `page` has them there already, they were taken off without an answer before, and may be on none. */
 const move = (person: Person, territory_id: string) =>
@@ -94,9 +94,9 @@ const move = (person: Person, territory_id: string) =>
   )
 
 /** People who were taken off a territory, until `sayExpensesLeft` has told what they are owed there. */
-const gone: { id: string; name: string; from: string }[] = []
+const movedAway: { id: string; name: string; from: string }[] = []
 
-interface Left {
+interface StillOwed {
   weeks: { week_ending: string; amount: number }[]
   cash: number
   /** The ids of those who can't open the territory's check-in sheets any more. */
@@ -107,7 +107,7 @@ interface Left {
 
 /** Tells what people who have left a territory are still owed there: expenses, and cash paid out for tokens, on sheets not turned in. */
 export async function sayExpensesLeft(): Promise<void> {
-  for (const [from, people] of grouped(gone.splice(0), one => one.from)) {
+  for (const [from, people] of grouped(movedAway.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
     const ids = people.map(({ id }) => id)
     const { data, error } = await client.rpc('rn_left_by', { p_territory: from, p_gone: ids }, { get: true })
@@ -118,45 +118,45 @@ export async function sayExpensesLeft(): Promise<void> {
       )
       continue
     }
-    const { weeks, cash, shut, is_run } = data as unknown as Left
+    const { weeks, cash, shut, is_run } = data as unknown as StillOwed
     const left = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
     if (!left.length) continue
     const barred = people.filter(({ id }) => shut.includes(id))
-    const names = listed((barred.length ? barred : people).map(({ name }) => name))
+    const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length
       ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
       : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
-    await rnSay(`Expenses are left on the check-in of ${place}`, `${listed(left)}: saved, but not turned in. ${next}`)
+    await rnSay(`Expenses are left on the check-in of ${place}`, `${withAnd(left)}: saved, but not turned in. ${next}`)
   }
 }
 
 /** Writes the ticks that differ from where people are, one person at a time. */
 export async function saveReps(territory: string): Promise<string | null> {
-  if (!page.FAILED.has('profiles')) unheard.clear()
+  if (!page.FAILED.has('profiles')) unanswered.clear()
   const ticks = new Map(boxes().map(box => [box.value, box.checked]))
   const rows = () => client.from('profiles')
   for (const person of page.PROFS) {
     const { id, territory_id } = person
     const isHere = territory_id === territory
-    const comes = ticks.get(id) ?? isHere
-    if (comes === isHere && !unheard.has(id)) continue
-    const wanted = comes ? territory : null
-    unheard.add(id)
+    const isTicked = ticks.get(id) ?? isHere
+    if (isTicked === isHere && !unanswered.has(id)) continue
+    const wanted = isTicked ? territory : null
+    unanswered.add(id)
     // Only people who are still on this territory are taken off. Somebody may have moved them to another one meanwhile.
-    const problem = comes
+    const problem = isTicked
       ? refusal(await move(person, territory), 0)
-      : await removal(
+      : await deleteRefusal(
           // oxlint-disable-next-line fieldhand/one-way -- takes a rep off this territory, and off no other
           await rows().update({ territory_id: null }).eq('id', id).eq('territory_id', territory).select('id'),
           1,
           () => rows().select('id').eq('id', id).eq('territory_id', territory),
         )
     if (problem !== null) return `Rep assignment failed: ${problem}`
-    unheard.delete(id)
-    if (territory_id && territory_id !== wanted) gone.push({ id, name: nameOf(person), from: territory_id })
+    unanswered.delete(id)
+    if (territory_id && territory_id !== wanted) movedAway.push({ id, name: nameOf(person), from: territory_id })
     person.territory_id = wanted
     if (id === page.ME?.id) page.ME.territory_id = wanted
   }

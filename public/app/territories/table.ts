@@ -1,11 +1,11 @@
 // The Territories view: who runs each territory, and how far its accounts are set up.
-import { client, landed, refusal } from '../../page/index.ts'
+import { client, confirmChange, refusal } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { isOn, nameOf, toldApart } from '../people/places.ts'
-import { holds, NOT_YOURS, reaches } from '../people/reach.ts'
+import { nameOf, runsOrCovers, toldApart } from '../people/places.ts'
+import { isMyTerritory, mayReadStores, NOT_YOURS } from '../people/reach.ts'
 import {
   areStoresUnread,
   changed,
@@ -23,7 +23,7 @@ import { editTerritory } from './dialog.ts'
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
 function repsOf({ id }: Territory): Markup {
-  const reps = toldApart(page.PROFS.filter(person => isOn(person, id, page.ASSIGNS, rnToday())))
+  const reps = toldApart(page.PROFS.filter(person => runsOrCovers(person, id, page.ASSIGNS, rnToday())))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
   const rep = ({ person, email }: { person: Person; email: string | null }, i: number) => {
     const address = email && html` <span class="muted">(${email})</span>`
@@ -34,8 +34,8 @@ function repsOf({ id }: Territory): Markup {
   return html`${reps.map(rep)}`
 }
 
-function setUp({ id }: Territory): Markup {
-  if (!reaches(id)) return html`<i class="muted">${NOT_YOURS}</i>`
+function setUpCell({ id }: Territory): Markup {
+  if (!mayReadStores(id)) return html`<i class="muted">${NOT_YOURS}</i>`
   if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`
   const stores = notRetired(page.ACCT_BY.get(id))
   if (!stores.length) return html`<i class="muted">not imported</i>`
@@ -43,23 +43,23 @@ function setUp({ id }: Territory): Markup {
   return html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}`
 }
 
-const mine = html`<span class="pill">mine</span>`
+const minePill = html`<span class="pill">mine</span>`
 const makeMineButton = html`<button type="button" class="btn sm" data-act="mine"
   title="Make this your own territory as well as being distributor admin">Make mine</button>`
 
 const acts = ({ id }: Territory): Markup => html`
-  ${id === page.ME?.territory_id ? mine : holds(id) && makeMineButton}
+  ${id === page.ME?.territory_id ? minePill : isMyTerritory(id) && makeMineButton}
   <button type="button" class="btn sm" data-act="manage">Manage</button>
   <button type="button" class="btn sm" data-act="open">Open</button>`
 
 const row = (
   territory: Territory,
-): Markup => html`<tr${reaches(territory.id) && html` class="click"`} data-territory="${territory.id}">
+): Markup => html`<tr${mayReadStores(territory.id) && html` class="click"`} data-territory="${territory.id}">
   <td><b>${territory.name}</b></td>
   <td>${repsOf(territory)}</td>
   <td class="n">${notRetired(page.ACCT_BY.get(territory.id)).length || html`<i class="muted">—</i>`}</td>
-  <td class="n">${setUp(territory)}</td>
-  <td><div class="side">${reaches(territory.id) && acts(territory)}</div></td>
+  <td class="n">${setUpCell(territory)}</td>
+  <td><div class="side">${mayReadStores(territory.id) && acts(territory)}</div></td>
 </tr>`
 
 function drawTerritories(): void {
@@ -80,7 +80,7 @@ async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   const own = () => client.from('profiles')
   const problem = refusal(
     // oxlint-disable-next-line fieldhand/one-way -- the press chooses the person's own territory
-    await landed(await own().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
+    await confirmChange(await own().update({ territory_id: id }).eq('id', page.ME!.id!).select('id'), () =>
       own().select('id').match({ id: page.ME!.id!, territory_id: id }),
     ),
   )

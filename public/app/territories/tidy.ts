@@ -1,6 +1,6 @@
 // The button that creates the throw-away accounts that territories lack, and cleans up those of earlier versions.
 import { isLive } from '../../data/index.ts'
-import { client, pressed, refusal } from '../../page/index.ts'
+import { client, refusal, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, grouped, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -73,7 +73,7 @@ async function pressTidy(): Promise<void> {
   const stale = internalStale(page)
   if (!missing.length && !stale.drop.length && !stale.rename.length) return
   if (!(await rnConfirm(internalQuestion(missing, stale)))) return
-  const outcome = await pressed('internalMake', 'Working…', () => tidy(missing, stale))
+  const outcome = await withButtonOff('internalMake', 'Working…', () => tidy(missing, stale))
   await loadTerritories()
   draw($('terrSub'), outcome)
 }

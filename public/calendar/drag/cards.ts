@@ -2,8 +2,8 @@
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { drop, skipCall, type Source } from './drop.ts'
-import { press, type Grip } from './press.ts'
-import { afloat, dayUnder, indexUnder, poolUnder, showDropAt, showTarget } from './where.ts'
+import { trackPress, type PressHandlers } from './press.ts'
+import { dayUnder, floatAtPointer, indexUnder, poolUnder, showDropAt, showTarget } from './where.ts'
 
 const cardAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('.call, .acct')
 
@@ -14,38 +14,38 @@ function copyOf(card: HTMLElement): HTMLElement {
   return copy
 }
 
-function gripOf(card: HTMLElement): Grip {
+function handlersFor(card: HTMLElement): PressHandlers {
   const { account, call } = card.dataset
   const source: Source = call ? { call } : { account: account! }
   let copy: HTMLElement | undefined
-  let follow: ReturnType<typeof afloat>
+  let moveCopy: ReturnType<typeof floatAtPointer>
   let day: string | null = null
   let position = 0
-  let isOff = false
+  let isOverPool = false
   return {
-    hold: () => card.classList.add('lifted'),
-    take() {
+    onHold: () => card.classList.add('lifted'),
+    onDragStart() {
       copy = copyOf(card)
-      follow = afloat(copy)
+      moveCopy = floatAtPointer(copy)
       card.classList.add('taken')
     },
-    over(at) {
+    onMove(at) {
       day = dayUnder(at.x, at.y)
       position = day ? indexUnder(at.y, day) : 0
-      isOff = !!call && !day && poolUnder(at.x, at.y)
-      showTarget(day, isOff)
+      isOverPool = !!call && !day && poolUnder(at.x, at.y)
+      showTarget(day, isOverPool)
       showDropAt(day, position)
-      follow(at)
+      moveCopy(at)
     },
-    leave() {
+    onEnd() {
       card.classList.remove('lifted', 'taken')
       copy?.remove()
       showTarget(null)
       showDropAt()
     },
-    drop() {
+    onDrop() {
       if (day) void drop(source, day, position)
-      else if (isOff) void skipCall(call!)
+      else if (isOverPool) void skipCall(call!)
     },
   }
 }
@@ -65,6 +65,6 @@ export function wireDrag(): void {
   plan.addEventListener('pointerdown', event => {
     const card = cardAt(event.target)
     if (page.PICKING || !card || !event.isPrimary || event.button || (event.target as Element).closest('button')) return
-    press(event, gripOf(card))
+    trackPress(event, handlersFor(card))
   })
 }

@@ -8,7 +8,7 @@ import { routeOf } from '../grid/route.ts'
 import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
 import { moveSeries, putSeries, runsFrom } from '../series/move.ts'
-import type { Account, Call } from '../series/work.ts'
+import type { Account, Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
 import { reorder, settleAt } from './order.ts'
@@ -24,15 +24,15 @@ const callOn = (account: string, day: string) => routeOf(day).find(call => call.
  * The day from which a series runs after a drop on `day`. A past day gives way to the next same weekday, so that the series wants no calls in the
  * past.
  */
-const startOf = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math.ceil(daysFrom(day, rnToday()) / 7)))
+const seriesStart = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math.ceil(daysFrom(day, rnToday()) / 7)))
 
-const isRecord = 'That call already happened — its date is a record now.'
+const ALREADY_HAPPENED = 'That call already happened — its date is a record now.'
 
 async function moveCall(call: Call, dropped: string, position: number): Promise<void> {
   const { id, account_id } = call
   const account = accountWith(account_id)
   const weeks = frequencyOf(account_id)
-  const start = startOf(dropped)
+  const start = seriesStart(dropped)
   const answer =
     account && call.rule_date && weeks
       ? await askChoice(
@@ -67,7 +67,7 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
 async function dropCall(call: Call, day: string, position: number): Promise<void> {
   const isHere = call.planned_on === day
   if (call.status === 'done')
-    say(isHere ? 'That call already happened — the order it was made in is a record now.' : isRecord, 'bad')
+    say(isHere ? 'That call already happened — the order it was made in is a record now.' : ALREADY_HAPPENED, 'bad')
   else await (isHere ? reorder(call, position) : moveCall(call, day, position))
 }
 
@@ -82,13 +82,13 @@ async function placeOnce(
 ): Promise<void> {
   const weeks = frequencyOf(account_id)
   const anchor = page.SETTINGS.get(account_id)?.call_anchor
-  const off = page.CALLS.find(call => call.account_id === account_id && call.planned_on === day)
+  const existing = page.CALLS.find(call => call.account_id === account_id && call.planned_on === day)
   const row = {
     distributor_id,
     territory_id: page.TERR!.id,
     account_id,
     planned_on: day,
-    rule_date: off?.rule_date ?? null,
+    rule_date: existing?.rule_date ?? null,
     pinned: true,
     status: 'planned',
     visit_id: null,
@@ -101,7 +101,7 @@ async function placeOnce(
   )
   if (!isPlaced) return
   if (!(await settleAt(account_id, day, position))) return
-  if (off?.rule_date) return say(`${name} is back on ${dated(day)}.`)
+  if (existing?.rule_date) return say(`${name} is back on ${dated(day)}.`)
   const rest = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${rest}.`)
 }
@@ -121,20 +121,20 @@ async function planFromPool(account: Account, day: string, position: number): Pr
   const weeks = frequencyOf(id)
   if (!weeks) return placeOnce(account, day, position)
   const series = page.SETTINGS.get(id)!
-  const [stands, offer] = isAnchored(series)
+  const [seriesWords, offer] = isAnchored(series)
     ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — ']
     : [' and is not on the calendar yet', '']
   const answer = await askChoice(
     'Put this call on the calendar',
-    html`${name} calls ${everyWeeks(weeks)}${stands}. Dropping it on ${dated(day)}.`,
+    html`${name} calls ${everyWeeks(weeks)}${seriesWords}. Dropping it on ${dated(day)}.`,
     [
       { answer: 'once', words: 'Just this day' },
-      { answer: 'series', words: capital(`${offer}${everyWeeks(weeks)} from ${dated(startOf(day))}`), cls: 'go' },
+      { answer: 'series', words: capital(`${offer}${everyWeeks(weeks)} from ${dated(seriesStart(day))}`), cls: 'go' },
     ],
     'Cancel',
   )
   if (answer === 'once') await placeOnce(account, day, position)
-  else if (answer) await placeSeries(account, startOf(day), position)
+  else if (answer) await placeSeries(account, seriesStart(day), position)
 }
 
 export const drop = (source: Source, day: string, position: number): Promise<void> =>
@@ -155,7 +155,7 @@ export const skipCall = (id: string): Promise<void> =>
   inTurn(async () => {
     const call = callWith(id)
     if (!call || !mayPlan()) return
-    if (call.status === 'done') return say(isRecord, 'bad')
+    if (call.status === 'done') return say(ALREADY_HAPPENED, 'bad')
     const { account_id, planned_on } = call
     if (
       !(await change(

@@ -3,18 +3,18 @@ import { client } from '../../page/index.ts'
 import { routeOf } from '../grid/route.ts'
 import { loadAll } from '../load.ts'
 import { fail } from '../message.ts'
-import type { Call } from '../series/work.ts'
+import type { Call } from '../series/plan-changes.ts'
 import { page, render } from '../state.ts'
 
-let writing = Promise.resolve(true)
+let lastWrite = Promise.resolve(true)
 
 /**
  * Resolves when all numbers of the order are written; to false where that has failed, and the message line says so. A plan that is read earlier has
  * only some of them.
  */
-export const numbered = (): Promise<boolean> => writing
+export const orderSaved = (): Promise<boolean> => lastWrite
 
-async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise<boolean> {
+async function saveOrder(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise<boolean> {
   const updated_at = new Date().toISOString()
   const answers = await Promise.all(
     calls.map(({ id, planned_on, sort }) =>
@@ -44,7 +44,7 @@ async function applyOrder(list: Call[], always = false): Promise<void> {
   })
   await render()
   const rows = changed.map(({ id, planned_on, sort }) => ({ id, planned_on, sort }))
-  writing = writing.then(() => write(rows))
+  lastWrite = lastWrite.then(() => saveOrder(rows))
 }
 
 /** Gives a call another place within its day. `position` counts the cards above it, and among them the one that moves. */
@@ -62,5 +62,5 @@ export async function settleAt(account: string, day: string, position: number): 
   const route = page.UNREAD ? [] : routeOf(day)
   const call = route.find(({ account_id }) => account_id === account)
   if (call) await applyOrder(route.filter(other => other !== call).toSpliced(position, 0, call), true)
-  return numbered()
+  return orderSaved()
 }

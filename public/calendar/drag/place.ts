@@ -1,11 +1,11 @@
 // What is written when a single call is moved, taken off or put back.
 import { client } from '../../page/index.ts'
-import type { Call } from '../series/work.ts'
+import type { Call } from '../series/plan-changes.ts'
 
-type Seen = Pick<Call, 'id' | 'planned_on'>
+type ShownCall = Pick<Call, 'id' | 'planned_on'>
 
 /** Changes a planned call only while it is still planned for the day on which this page shows it. */
-const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
+const updateCall = ({ id, planned_on }: ShownCall, values: Partial<Call>) =>
   // oxlint-disable-next-line fieldhand/one-way -- moves a call that is still where it was seen
   client
     .from('rn_planned_calls')
@@ -16,8 +16,9 @@ const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
     .select('id')
 
 /** The call keeps its `rule_date`, the day that its series wants, so the series puts no other call there. */
-export const moveOne = (call: Seen, day: string) => changing(call, { planned_on: day, pinned: true })
+export const moveOne = (call: ShownCall, day: string) => updateCall(call, { planned_on: day, pinned: true })
 
-export const takeOff = (call: Seen) => changing(call, { status: 'skipped' })
+export const takeOff = (call: ShownCall) => updateCall(call, { status: 'skipped' })
 
-export const putBack = (call: Seen, planned_on: string, pinned: boolean) => changing(call, { planned_on, pinned })
+export const putBack = (call: ShownCall, planned_on: string, pinned: boolean) =>
+  updateCall(call, { planned_on, pinned })

@@ -1,7 +1,7 @@
 // What a press on the calendar turns into: a tap, a swipe that scrolls the page, or a drag.
-import { carry, type Point } from '../../page/index.ts'
+import { trackDrag, type Point } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
-import { takeInHand } from '../state.ts'
+import { holdDrawing } from '../state.ts'
 
 /** How long a finger or a pen has to hold still before it can drag, in milliseconds. */
 const HOLD_MS = 280
@@ -10,32 +10,32 @@ const HOLD_SLOP = 8
 /** A press that has moved so many pixels becomes a drag. */
 const START = 5
 
-export interface Grip {
-  /** Called when a finger or a pen has held still for long enough. Where there is no `hold`, they drag at once, as a mouse does. */
-  hold?: () => void
-  take: () => void
-  over: (at: Point) => void
-  drop: () => void
-  /** Called at the end of every press, before `drop`: takes the marks off the page. */
-  leave: () => void
+export interface PressHandlers {
+  /** Called when a finger or a pen has held still for long enough. Where there is no `onHold`, they drag at once, as a mouse does. */
+  onHold?: () => void
+  onDragStart: () => void
+  onMove: (at: Point) => void
+  onDrop: () => void
+  /** Called at the end of every press, before `onDrop`: takes the marks off the page. */
+  onEnd: () => void
 }
 
 /** A finger holds a card: the page must not scroll under it. */
 let isHeld = false
 /** The press was no tap: it was held, or has moved. If the browser sends a click after it, that is ignored. */
-let isSpent = false
-let pointer = ''
+let isNoTap = false
+let pointerType = ''
 
-export function press(start: PointerEvent, { hold, take, over, drop, leave }: Grip): void {
-  const waits = !!hold && start.pointerType !== 'mouse'
-  const letGo = takeInHand()
-  const ended = new AbortController()
-  const timer = waits ? setTimeout(arm, HOLD_MS) : 0
-  let isArmed = !waits
+export function trackPress(start: PointerEvent, { onHold, onDragStart, onMove, onDrop, onEnd }: PressHandlers): void {
+  const mustHold = !!onHold && start.pointerType !== 'mouse'
+  const resumeDrawing = holdDrawing()
+  const listeners = new AbortController()
+  const timer = mustHold ? setTimeout(allowDrag, HOLD_MS) : 0
+  let mayDrag = !mustHold
 
-  function arm(): void {
-    isArmed = isHeld = isSpent = true
-    hold!()
+  function allowDrag(): void {
+    mayDrag = isHeld = isNoTap = true
+    onHold!()
     try {
       navigator.vibrate(15)
     } catch {
@@ -44,43 +44,43 @@ export function press(start: PointerEvent, { hold, take, over, drop, leave }: Gr
   }
   function stop(): void {
     clearTimeout(timer)
-    ended.abort()
+    listeners.abort()
   }
   function finish(): void {
     stop()
     isHeld = false
-    leave()
+    onEnd()
     // Drawing starts again only after the click that follows, which needs the card that was pressed.
-    setTimeout(letGo)
+    setTimeout(resumeDrawing)
   }
   function move({ clientX: x, clientY: y }: PointerEvent): void {
     const way = Math.hypot(x - start.clientX, y - start.clientY)
-    if (!isArmed && way > HOLD_SLOP) {
-      isSpent = true
+    if (!mayDrag && way > HOLD_SLOP) {
+      isNoTap = true
       finish()
     }
-    if (!isArmed || way < START) return
-    isSpent = true
+    if (!mayDrag || way < START) return
+    isNoTap = true
     stop()
-    take()
-    over({ x, y })
-    carry(start, {
-      along: [$('grid')],
-      over,
-      end(isDropped) {
+    onDragStart()
+    onMove({ x, y })
+    trackDrag(start, {
+      scrollers: [$('grid')],
+      onMove,
+      onEnd(isDropped) {
         finish()
-        if (isDropped) drop()
+        if (isDropped) onDrop()
       },
     })
   }
 
-  const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: (event: PointerEvent) => void) =>
+  const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', handle: (event: PointerEvent) => void) =>
     addEventListener(
       type,
       event => {
-        if (event.pointerId === start.pointerId) hear(event)
+        if (event.pointerId === start.pointerId) handle(event)
       },
-      { signal: ended.signal },
+      { signal: listeners.signal },
     )
   listen('pointermove', move)
   listen('pointerup', finish)
@@ -92,8 +92,8 @@ export function wirePresses(): void {
     'pointerdown',
     event => {
       if (!event.isPrimary) return
-      isSpent = false
-      pointer = event.pointerType
+      isNoTap = false
+      pointerType = event.pointerType
     },
     true,
   )
@@ -101,7 +101,7 @@ export function wirePresses(): void {
     'click',
     event => {
       // A click from the keyboard has a `detail` of 0, and is no part of this press.
-      if (!isSpent || !event.detail) return
+      if (!isNoTap || !event.detail) return
       event.preventDefault()
       event.stopPropagation()
     },
@@ -117,6 +117,6 @@ export function wirePresses(): void {
     { passive: false },
   )
   plan.addEventListener('contextmenu', event => {
-    if (pointer !== 'mouse' && (event.target as Element).closest('.call, .acct')) event.preventDefault()
+    if (pointerType !== 'mouse' && (event.target as Element).closest('.call, .acct')) event.preventDefault()
   })
 }

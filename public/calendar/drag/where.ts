@@ -1,13 +1,13 @@
 // Where on the calendar a pointer is, and the marks that show it.
-import { openWindow, type Point } from '../../page/index.ts'
+import { uncoveredWindow, type Point } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 
-const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
+const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x < right && y >= top && y < bottom
 
 /** Compares rectangles, because it runs at every move: to ask the browser what is at a point takes ten times as long on a month full of cards. */
-const isUnder = (box: Element, x: number, y: number) => holds(box.getBoundingClientRect(), x, y)
-const isSeenIn = (box: Element, x: number, y: number) => holds(openWindow(), x, y) && isUnder(box, x, y)
+const isUnder = (box: Element, x: number, y: number) => contains(box.getBoundingClientRect(), x, y)
+const isSeenIn = (box: Element, x: number, y: number) => contains(uncoveredWindow(), x, y) && isUnder(box, x, y)
 
 export function dayUnder(x: number, y: number): string | null {
   const grid = $('grid')
@@ -16,8 +16,8 @@ export function dayUnder(x: number, y: number): string | null {
 }
 export const poolUnder = (x: number, y: number): boolean => isSeenIn($('pool'), x, y)
 
-const boxOf = (day: string | null) => $('grid').querySelector<HTMLElement>(`[data-day="${day}"]`)
-const cardsIn = (day: string | null) => [...(boxOf(day)?.querySelectorAll<HTMLElement>('.call') ?? [])]
+const dayBox = (day: string | null) => $('grid').querySelector<HTMLElement>(`[data-day="${day}"]`)
+const cardsIn = (day: string | null) => [...(dayBox(day)?.querySelectorAll<HTMLElement>('.call') ?? [])]
 
 /** The place in a day's route at which a card would land. */
 export function indexUnder(y: number, day: string): number {
@@ -45,16 +45,16 @@ const markBefore = marker('before')
 const markEnd = marker('end')
 
 /** Marks the day, or the pool, that would take the card if it were dropped now. */
-export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : boxOf(day))
+export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : dayBox(day))
 
 export function showDropAt(day: string | null = null, position = 0): void {
   const card = cardsIn(day)[position]
   markBefore(card)
-  markEnd(card ? null : boxOf(day)?.querySelector('.body'))
+  markEnd(card ? null : dayBox(day)?.querySelector('.body'))
 }
 
 /** Puts a box on the page that floats at the pointer, without catching its events. The answer moves it along. */
-export function afloat(box: HTMLElement): (at: Point) => void {
+export function floatAtPointer(box: HTMLElement): (at: Point) => void {
   box.classList.add('afloat')
   box.ariaHidden = 'true'
   $('plan').append(box)

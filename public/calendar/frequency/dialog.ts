@@ -1,12 +1,12 @@
 // The dialog for how often a store is called, opened from any of its cards. From a planned call's card, the new frequency begins with that call.
-import { boxOf, enterPresses, tell, working } from '../../page/index.ts'
+import { boxOf, enterPresses, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
-import { inTurn, MOVED_ON } from '../change.ts'
+import { CHANGED_WORDS, inTurn } from '../change.ts'
 import { loadAll } from '../load.ts'
 import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
-import type { Call } from '../series/work.ts'
+import type { Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
 import { writeFrequency } from './write.ts'
@@ -16,7 +16,7 @@ let FREQ_FOR: { account: string; call?: Call } | null = null
 /** A save has failed, and may have landed all the same: the plan is read again when the dialog closes. */
 let isUnsure = false
 
-function outlook(account: string, call?: Call): string {
+function repeatWords(account: string, call?: Call): string {
   if (call) return `A new cadence runs from ${dated(call.planned_on)}; calls you moved by hand stay put.`
   const series = page.SETTINGS.get(account)
   return series && isAnchored(series)
@@ -32,7 +32,7 @@ function openFreq(account: string, id?: string): void {
   isUnsure = false
   $('freqTitle').textContent = `How often — ${nameOf(account)}`
   $('freqNow').textContent =
-    `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${outlook(account, call)}`
+    `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${repeatWords(account, call)}`
   draw(
     $('freqSteps'),
     html`${FREQ_STEPS.map(
@@ -54,7 +54,7 @@ function closeFreq(): void {
   closeModal('mFreq')
 }
 
-function outcome(name: string, weeks: number | null, call?: Call): string {
+function savedWords(name: string, weeks: number | null, call?: Call): string {
   const day = call && shortDay(call.planned_on)
   if (weeks) return `${name} is every ${counted(weeks, 'week')}${call ? ` from ${day}` : ''}.`
   return `${name} has no frequency now${call ? ` — ${day} stays as a one-off` : ''}.`
@@ -67,8 +67,8 @@ async function setFrequency(weeks: number | null): Promise<void> {
   const account = accountWith(id)
   if (!account) return closeFreq()
   tell('freqMsg', '')
-  const why = await working('mFreq', () => inTurn(() => writeFrequency(id, weeks, call)))
-  if (why === MOVED_ON) {
+  const why = await withDialogOff('mFreq', () => inTurn(() => writeFrequency(id, weeks, call)))
+  if (why === CHANGED_WORDS) {
     closeFreq()
     await inTurn(loadAll)
     return say(why, 'bad')
@@ -79,7 +79,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
   }
   closeFreq()
   await inTurn(loadAll)
-  say(outcome(account.name, weeks, call))
+  say(savedWords(account.name, weeks, call))
 }
 
 function setTyped(): void {

@@ -1,10 +1,10 @@
 // Saves how often a store is called, and changes its planned calls to match. Calls that are missing then are added by the next load.
 import { refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { MOVED_ON } from '../change.ts'
-import { another } from '../series/follow.ts'
+import { CHANGED_WORDS } from '../change.ts'
+import { withFrequency } from '../series/follow.ts'
 import { callsOf, changeSeries } from '../series/move.ts'
-import type { Call } from '../series/work.ts'
+import type { Call } from '../series/plan-changes.ts'
 import { page } from '../state.ts'
 
 /**
@@ -13,7 +13,7 @@ import { page } from '../state.ts'
  */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)
-  const calls = pressed ? another(own, page.SETTINGS.get(account), pressed, weeks, rnToday()) : own
+  const calls = pressed ? withFrequency(own, page.SETTINGS.get(account), pressed, weeks, rnToday()) : own
   const answer = await changeSeries(account, weeks, (weeks && pressed?.planned_on) || null, calls)
-  return answer.error || answer.data?.length ? refusal(answer) : MOVED_ON
+  return answer.error || answer.data?.length ? refusal(answer) : CHANGED_WORDS
 }

@@ -2,7 +2,7 @@
 import { rnPayWeek, rnReturnHere } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { placeOf } from '../series/dates.ts'
-import type { Call } from '../series/work.ts'
+import type { Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 

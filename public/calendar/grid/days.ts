@@ -7,12 +7,13 @@ import { dated, shortDay, shortWeekdayOf } from '../words.ts'
 
 /** Redraws, and gives the focus back to the control that had it. */
 export function redraw(host: HTMLElement, markup: Markup): void {
-  const held = host.contains(document.activeElement) ? document.activeElement!.id : ''
+  const focused = host.contains(document.activeElement) ? document.activeElement!.id : ''
   drawChanged(host, markup)
-  if (held && document.activeElement?.id !== held) document.getElementById(held)?.focus({ preventScroll: true })
+  if (focused && document.activeElement?.id !== focused)
+    document.getElementById(focused)?.focus({ preventScroll: true })
 }
 
-function looksOf(day: string, today: string): string {
+function dayClasses(day: string, today: string): string {
   const looks = {
     today: day === today,
     past: day < today,
@@ -33,14 +34,14 @@ interface DayParts {
   hint?: string | false
 }
 
-const HEIGHT = 'rn.calendarHeight'
+const HEIGHT_KEY = 'rn.calendarHeight'
 
 /** Keeps as much room for the days as they last took on this device, so that nothing below them jumps when they appear. */
 export function wireDays(): void {
   const grid = $('grid')
-  grid.style.setProperty('--height', `${device.read(HEIGHT) ?? 222}px`)
+  grid.style.setProperty('--height', `${device.read(HEIGHT_KEY) ?? 222}px`)
   new ResizeObserver(() => {
-    if (grid.childElementCount) device.write(HEIGHT, String(grid.offsetHeight))
+    if (grid.childElementCount) device.write(HEIGHT_KEY, String(grid.offsetHeight))
   }).observe(grid)
 }
 
@@ -58,7 +59,7 @@ export function drawDays(partsOf: (day: string) => DayParts): void {
     html`${shownDays(page).map(day => {
       const { body, figure, hint } = partsOf(day)
       return html`
-      <section class="day${looksOf(day, today)}" data-day="${day}" aria-label="${dated(day)}"${hint && html` title="${hint}"`}>
+      <section class="day${dayClasses(day, today)}" data-day="${day}" aria-label="${dated(day)}"${hint && html` title="${hint}"`}>
         <h2><b>${shortWeekdayOf(day)}</b> ${shortDay(day)}${!!figure && html` <span class="figure">${figure}</span>`}</h2>
         <div class="body">${body}</div>
       </section>`

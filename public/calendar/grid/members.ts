@@ -1,6 +1,6 @@
 // Which stores the pool lists, and in which order.
 import type { Row } from '../../data/index.ts'
-import { stands, type Account, type Call } from '../series/work.ts'
+import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
 interface Pool {
   ACCTS: Account[]
@@ -14,16 +14,16 @@ interface Pool {
 export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean =>
   SETTINGS.get(id)?.in_call_pool === false
 
-/** Whether a store's name holds what was typed into the pool's search box. */
-export const isMeant = (name: string, filter: string): boolean =>
+/** `filter`: what was typed into the pool's search box. */
+export const matchesSearch = (name: string, filter: string): boolean =>
   name.toLowerCase().includes(filter.trim().toLowerCase())
 
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
   // Stores that were never called come first.
-  const lastOf = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
+  const lastCall = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
   return ACCTS.filter(({ id }) => !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN).sort(
-    (a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name),
+    (a, b) => lastCall(a).localeCompare(lastCall(b)) || a.name.localeCompare(b.name),
   )
 }
 
@@ -33,7 +33,7 @@ export function nextCalls(calls: Call[], today: string): Map<string, string> {
   for (const call of calls) {
     const { account_id, planned_on, status } = call
     const known = next.get(account_id)
-    if (stands(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on))
+    if (countsAsCall(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on))
       next.set(account_id, planned_on)
   }
   return next

@@ -2,11 +2,11 @@
 import { boxOf } from '../../page/index.ts'
 import { $, device, html, type Markup } from '../../theme/index.ts'
 import { nameOf, page, render } from '../state.ts'
-import type { Account } from '../series/work.ts'
+import type { Account } from '../series/plan-changes.ts'
 import { calledLabel, shortDay, shortWeekdayOf } from '../words.ts'
 import { frequencyChip, nameLink } from './card.ts'
 import { redraw } from './days.ts'
-import { isHidden, isMeant, nextCalls, poolMembers } from './members.ts'
+import { isHidden, matchesSearch, nextCalls, poolMembers } from './members.ts'
 
 function poolCard({ id }: Account, next: string | undefined, today: string): Markup {
   return html`<div class="acct${next ? ' planned' : ''}" data-account="${id}">
@@ -36,7 +36,7 @@ export function drawPool(today: string): void {
 function filterPool(): void {
   const filter = boxOf('pq').value
   const cards = [...$('poolList').querySelectorAll<HTMLElement>('.acct')]
-  for (const card of cards) card.hidden = !isMeant(nameOf(card.dataset.account!), filter)
+  for (const card of cards) card.hidden = !matchesSearch(nameOf(card.dataset.account!), filter)
   const none = $('poolList').querySelector<HTMLElement>('.empty')
   // Before the stores are read, the list has no such line.
   if (none) none.hidden = cards.some(card => !card.hidden)

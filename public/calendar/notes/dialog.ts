@@ -1,15 +1,15 @@
 // The dialog that adds a note to a day, changes it and removes it.
-import { DELETED, NOT_ALLOWED, REMOVE_AGAIN, saveRows, standsNow, type Telling } from '../../data/index.ts'
+import { DELETED, NOT_ALLOWED, REMOVE_AGAIN, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { lacks, writing } from '../form.ts'
+import { sayMissing, whileWriting } from '../form.ts'
 import { say } from '../message.ts'
 import { page, type Note } from '../state.ts'
 import { dated } from '../words.ts'
 import { loadNotes } from './notes.ts'
 
-type Text = Pick<Note, 'day' | 'body'>
+type NoteText = Pick<Note, 'day' | 'body'>
 
 /** The note that is changed; none for a new one. */
 let NOTE_EDIT: Note | null = null
@@ -17,9 +17,9 @@ let NOTE_EDIT: Note | null = null
 let id = ''
 /** The ids of new notes whose save had no answer, by day and text. If somebody types the same note again, it is saved under the same id. */
 const unanswered = new Map<string, string>()
-const keyOf = ({ day, body }: Text) => `${day} ${body}`
+const textKey = ({ day, body }: NoteText) => `${day} ${body}`
 
-function standOn(note: Note | null): void {
+function editNote(note: Note | null): void {
   NOTE_EDIT = note
   id = note?.id ?? crypto.randomUUID()
   $('noteTitle').textContent = note ? 'Change the note' : 'Note on a day'
@@ -27,7 +27,7 @@ function standOn(note: Note | null): void {
 }
 
 function openNote(note: Note | null, day: string | null = null): void {
-  standOn(note)
+  editNote(note)
   $('noteFor').textContent =
     `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
   boxOf('noteDay').value = note?.day ?? day ?? rnToday()
@@ -46,7 +46,11 @@ interface Answer {
  * Why a save failed; null when it worked. Where no row came back, the note itself is read: the answer may have been lost, or somebody else was
  * quicker. `lost` is what to say when even that tells nothing.
  */
-async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
+async function whyNotSaved(
+  answer: Answer,
+  isDone: (note: NoteText | null) => boolean,
+  lost: string,
+): Promise<string | null> {
   if (answer.data?.length) return null
   const isMissing = [NOT_ALLOWED, DELETED].includes(answer.error?.message ?? NOT_ALLOWED)
   if (answer.status && !isMissing) return answer.error!.message
@@ -54,28 +58,28 @@ async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lo
   if (!error && isDone(data)) return null
   if (error || !answer.status) return lost
   if (data) return refusal(answer)
-  standOn(null)
+  editNote(null)
   return 'Somebody has removed this note. Press Save to put it back.'
 }
 
-const telling: Telling = (field, stands) =>
-  field === 'day' ? `it stands on ${dated(String(stands))}` : standsNow('its text', stands)
+const sayValue: SayValue = (field, stands) =>
+  field === 'day' ? `it stands on ${dated(String(stands))}` : sayValueNow('its text', stands)
 
-async function write(text: Text): Promise<string | null> {
-  const isDone = (note: Text | null) => note?.day === text.day && note.body === text.body
+async function write(text: NoteText): Promise<string | null> {
+  const isDone = (note: NoteText | null) => note?.day === text.day && note.body === text.body
   const lost = 'No connection — nothing was saved.'
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
     const row = { key: { id }, now: text, known: { day, body } }
-    const answer = await saveRows(client, 'rn_calendar_notes', [row], telling)
-    return answer.error && whyNot(answer, isDone, lost)
+    const answer = await saveRows(client, 'rn_calendar_notes', [row], sayValue)
+    return answer.error && whyNotSaved(answer, isDone, lost)
   }
-  id = unanswered.get(keyOf(text)) ?? id
+  id = unanswered.get(textKey(text)) ?? id
   const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
   const answer = await saveRows(client, 'rn_calendar_notes', [{ key: { id }, now: text, known: null, rest: ours }])
-  const why = await whyNot(answer, isDone, lost)
-  if (why === lost) unanswered.set(keyOf(text), id)
-  else unanswered.delete(keyOf(text))
+  const why = await whyNotSaved(answer, isDone, lost)
+  if (why === lost) unanswered.set(textKey(text), id)
+  else unanswered.delete(textKey(text))
   return why
 }
 
@@ -84,7 +88,7 @@ function closeNote(): void {
   closeModal('mNote')
 }
 
-async function done(words: string): Promise<void> {
+async function closeAndSay(words: string): Promise<void> {
   closeNote()
   await loadNotes('draw')
   say(words)
@@ -92,13 +96,13 @@ async function done(words: string): Promise<void> {
 
 async function saveNote(): Promise<void> {
   const text = { day: boxOf('noteDay').value, body: typedIn('noteBody') }
-  if (!text.day) return lacks('noteMsg', 'Which day?', 'noteDay')
-  if (!text.body) return lacks('noteMsg', 'The note is empty.', 'noteBody')
+  if (!text.day) return sayMissing('noteMsg', 'Which day?', 'noteDay')
+  if (!text.body) return sayMissing('noteMsg', 'The note is empty.', 'noteBody')
   tell('noteMsg', 'Saving…', 'busy')
   const act = NOTE_EDIT ? 'Changed' : 'Added'
-  const why = await writing('mNote', () => write(text))
+  const why = await whileWriting('mNote', () => write(text))
   if (why) return tell('noteMsg', why)
-  await done(`${act} the note on ${dated(text.day)}.`)
+  await closeAndSay(`${act} the note on ${dated(text.day)}.`)
 }
 
 async function removeNote(): Promise<void> {
@@ -106,12 +110,12 @@ async function removeNote(): Promise<void> {
   const { day, body } = NOTE_EDIT
   tell('noteMsg', 'Removing…', 'busy')
   const row = { key: { id }, now: null, known: { day, body } }
-  const { error, status } = await writing('mNote', () =>
-    saveRows(client, 'rn_calendar_notes', [row], telling, REMOVE_AGAIN),
+  const { error, status } = await whileWriting('mNote', () =>
+    saveRows(client, 'rn_calendar_notes', [row], sayValue, REMOVE_AGAIN),
   )
   const why = status ? error?.message : 'No connection — it may or may not be gone. Press again.'
   if (why) return tell('noteMsg', why)
-  await done(`Removed the note on ${dated(day)}.`)
+  await closeAndSay(`Removed the note on ${dated(day)}.`)
 }
 
 export function wireNotes(): void {

@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
 import { closeModal, daysFrom, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
-import { lacks, writing } from '../form.ts'
+import { sayMissing, whileWriting } from '../form.ts'
 import { say } from '../message.ts'
 import { page } from '../state.ts'
 import { fromTo, shortDay } from '../words.ts'
@@ -18,12 +18,12 @@ interface Days {
  * The request's id, and the days it was sent for. The id is made when the dialog opens, and again for other days: when an answer is lost and the
  * button is pressed again, there is still only one request.
  */
-let ask = { id: '', days: '' }
+let request = { id: '', days: '' }
 
 function openTimeOff(day: string | null = null): void {
   const today = rnToday()
   const first = day && day >= today ? day : today
-  ask = { id: crypto.randomUUID(), days: '' }
+  request = { id: crypto.randomUUID(), days: '' }
   $('offFor').textContent =
     `Sent to whoever approves time off for territory ${page.TERR!.name}. ` +
     'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
@@ -33,10 +33,10 @@ function openTimeOff(day: string | null = null): void {
   openModal('mOff', $('offReason'))
 }
 
-const lost = 'No connection — nothing was sent. A request is not held for later.'
+const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
 
 /** This person's requests for these days that are waiting or approved. Asked each time: another tab may have sent one, or somebody has decided. */
-const standing = ({ from_date, to_date }: Days) =>
+const openRequests = ({ from_date, to_date }: Days) =>
   client
     .from('rn_time_off')
     .select('id, from_date, to_date, status')
@@ -48,11 +48,11 @@ const standing = ({ from_date, to_date }: Days) =>
     .order('from_date')
 
 /** Answers why the request was not sent; null when it was. */
-async function send(days: Days): Promise<string | null> {
-  const before = await standing(days)
-  if (!isLive(before)) return (before.status && before.error?.message) || lost
+async function sendRequest(days: Days): Promise<string | null> {
+  const before = await openRequests(days)
+  if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
   const [other] = before.data!
-  if (other?.id === ask.id) return null
+  if (other?.id === request.id) return null
   if (other) {
     void loadTimeOff('draw')
     const range = `${shortDay(other.from_date)}–${shortDay(other.to_date)}`
@@ -61,7 +61,7 @@ async function send(days: Days): Promise<string | null> {
   const { error, status } = await client
     .from('rn_time_off')
     .insert({
-      id: ask.id,
+      id: request.id,
       distributor_id: page.ME!.distributor_id!,
       territory_id: page.TERR!.id,
       requested_by: page.ME!.id!,
@@ -72,19 +72,19 @@ async function send(days: Days): Promise<string | null> {
   // 23505: there is a row with this id. The browser has sent the request twice by itself, and the first one has arrived.
   if (!error || error.code === '23505') return null
   if (status) return error.message
-  const after = await standing(days)
-  return after.data?.some(({ id }) => id === ask.id) ? null : lost
+  const after = await openRequests(days)
+  return after.data?.some(({ id }) => id === request.id) ? null : NOT_SENT
 }
 
 async function askTimeOff(): Promise<void> {
   const from_date = boxOf('offFrom').value
   const to_date = boxOf('offTo').value || from_date
-  if (!from_date) return lacks('offMsg', 'Which day does it start?', 'offFrom')
-  if (to_date < from_date) return lacks('offMsg', 'The last day is before the first.', 'offTo')
+  if (!from_date) return sayMissing('offMsg', 'Which day does it start?', 'offFrom')
+  if (to_date < from_date) return sayMissing('offMsg', 'The last day is before the first.', 'offTo')
   const days = `${from_date} ${to_date}`
-  ask = { id: ask.days && ask.days !== days ? crypto.randomUUID() : ask.id, days }
+  request = { id: request.days && request.days !== days ? crypto.randomUUID() : request.id, days }
   tell('offMsg', 'Sending…', 'busy')
-  const why = await writing('mOff', () => send({ from_date, to_date }))
+  const why = await whileWriting('mOff', () => sendRequest({ from_date, to_date }))
   if (why) return tell('offMsg', why)
   closeModal('mOff')
   await loadTimeOff('draw')
@@ -104,6 +104,6 @@ export function wireTimeOff(): void {
   $('offCancel').addEventListener('click', async () => {
     closeModal('mOff')
     // A request that had no answer may have arrived all the same.
-    if (ask.days) await loadTimeOff('draw')
+    if (request.days) await loadTimeOff('draw')
   })
 }

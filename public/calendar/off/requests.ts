@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { keeping, yearAround } from '../kept.ts'
+import { loadOfExtras, yearAround } from '../day-extras.ts'
 import { page, type TimeOff } from '../state.ts'
 import { fromTo } from '../words.ts'
 
@@ -19,14 +19,14 @@ function readTimeOff() {
   }, ['from_date', 'id'])
 }
 
-export const loadTimeOff = keeping('the time off', readTimeOff, requests => {
+export const loadTimeOff = loadOfExtras('the time off', readTimeOff, requests => {
   page.TIMEOFF = requests
 })
 
 const WORDS: Record<string, string> = { approved: 'Time off', declined: 'Time off declined' }
 export const wordsFor = ({ status }: TimeOff): string => WORDS[status] ?? 'Time off asked'
 
-export const isOffOn =
+export const coversDay =
   (day: string) =>
   ({ from_date, to_date }: TimeOff): boolean =>
     from_date <= day && day <= to_date
@@ -42,6 +42,6 @@ function offStrip(request: TimeOff): Markup {
 
 /** Requests whose approval was taken back are left out: they say nothing about the day. */
 export const offStrips = (day: string): Markup[] =>
-  page.TIMEOFF.filter(isOffOn(day))
+  page.TIMEOFF.filter(coversDay(day))
     .filter(({ status }) => status !== 'revoked')
     .map(offStrip)

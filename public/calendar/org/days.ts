@@ -3,7 +3,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { drawDays } from '../grid/days.ts'
 import { sayDrawn } from '../message.ts'
-import { isOffOn, wordsFor } from '../off/requests.ts'
+import { coversDay, wordsFor } from '../off/requests.ts'
 import { page, type Notice, type TimeOff } from '../state.ts'
 import { viewDays, viewLabel } from '../view/days.ts'
 import { fromTo } from '../words.ts'
@@ -14,16 +14,16 @@ export const canNotice = (): boolean => rnIsAdmin(page.ME?.role) || isMgr()
 const canEditNotice = ({ created_by }: Notice): boolean =>
   rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
 
-const territory = (id: string): string => page.ORG_TERRS.find(one => one.id === id)?.name ?? '?'
+const territoryName = (id: string): string => page.ORG_TERRS.find(one => one.id === id)?.name ?? '?'
 
-function person(id: string): string {
+function personName(id: string): string {
   const { name, email } = page.ORG_PEOPLE.get(id) ?? {}
   return name || email || 'a rep'
 }
 
 function noticeStrip(notice: Notice, day: string): Markup {
   const { id, title, territory_ids, created_by_name } = notice
-  const forWho = territory_ids?.map(territory).sort().join(', ') ?? 'every territory'
+  const forWho = territory_ids?.map(territoryName).sort().join(', ') ?? 'every territory'
   const isMine = canEditNotice(notice)
   const hint = hintOf(
     notice,
@@ -39,8 +39,8 @@ function noticeStrip(notice: Notice, day: string): Markup {
 
 function awayStrip(request: TimeOff): Markup {
   const { requested_by, territory_id, from_date, to_date, reason, status } = request
-  const who = person(requested_by)
-  const where = territory(territory_id)
+  const who = personName(requested_by)
+  const where = territoryName(territory_id)
   const hint = [`${wordsFor(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason]
     .filter(Boolean)
     .join(' · ')
@@ -48,8 +48,8 @@ function awayStrip(request: TimeOff): Markup {
 }
 
 function orgDay(day: string): Markup {
-  const away = page.TIMEOFF.filter(isOffOn(day)).sort((a, b) =>
-    territory(a.territory_id).localeCompare(territory(b.territory_id)),
+  const away = page.TIMEOFF.filter(coversDay(day)).sort((a, b) =>
+    territoryName(a.territory_id).localeCompare(territoryName(b.territory_id)),
   )
   return html`${noticesOn(day).map(notice => noticeStrip(notice, day))}${away.map(awayStrip)}`
 }
@@ -58,7 +58,7 @@ export function renderOrg(): void {
   if (!page.ORG) return
   const days = viewDays(page)
   const absences = page.TIMEOFF.filter(
-    request => request.status === 'approved' && days.some(day => isOffOn(day)(request)),
+    request => request.status === 'approved' && days.some(day => coversDay(day)(request)),
   ).length
   const inView = absences ? ` — ${counted(absences, 'approved absence')} in view.` : '.'
   $('sub').textContent =

@@ -8,14 +8,14 @@ import { loadEvents } from './notices.ts'
 
 /** Opens the dialog for a notice, or for a new one on `date`. */
 async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
-  const mine = isMgr()
+  const isManager = isMgr()
   const result = await rnNoticeDialog(client, {
     distributorId: page.ME!.distributor_id!,
     notice,
     date,
-    mine,
-    terrs: mine ? page.ORG_TERRS.filter(({ id }) => page.ORG_OWN.includes(id)) : page.ORG_TERRS,
-    groups: mine ? [] : page.ORG_GROUPS,
+    mine: isManager,
+    terrs: isManager ? page.ORG_TERRS.filter(({ id }) => page.ORG_OWN.includes(id)) : page.ORG_TERRS,
+    groups: isManager ? [] : page.ORG_GROUPS,
   })
   if (result.action === 'cancel') return
   await loadEvents('draw')

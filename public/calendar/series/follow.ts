@@ -1,12 +1,12 @@
 // Works out where a store's planned calls go when its series moves or gets another frequency. It writes nothing: `move.ts` does.
 import { daysFrom, rnAddDays } from '../../session/index.ts'
 import { expectedDates, type Series } from './dates.ts'
-import { stands, type Call } from './work.ts'
+import { countsAsCall, type Call } from './plan-changes.ts'
 
 /** The part of a planned call that its series decides. */
 export type Planned = Pick<Call, 'id' | 'planned_on' | 'rule_date' | 'pinned' | 'status' | 'sort'>
 
-export const callOn = (day: string): Planned => ({
+export const newCall = (day: string): Planned => ({
   id: crypto.randomUUID(),
   planned_on: day,
   rule_date: day,
@@ -19,10 +19,10 @@ export const callOn = (day: string): Planned => ({
  * The store's calls, and with them those up to `day` that the series wants but that have no row yet, because they are too far ahead. Once the series
  * runs from a later day, nothing else would add them.
  */
-export function writtenUpTo(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
+export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
   const lacking = expectedDates(series, today, day).filter(due => !known.has(due))
-  return [...own, ...lacking.map(callOn)]
+  return [...own, ...lacking.map(newCall)]
 }
 
 /** The planned call that is closest to a day: it moves there when a store is dropped on the day from the pool. */
@@ -32,17 +32,17 @@ export const closestTo = (day: string, own: Planned[], today: string): Planned |
     .sort((a, b) => Math.abs(daysFrom(a.planned_on, day)) - Math.abs(daysFrom(b.planned_on, day)))[0]
 
 /**
- * Leaves each day one row, as the database does. Of two calls the first stays. A skipped one (`off`) goes to the day that it was due, or to the next
+ * Leaves each day one row, as the database does. Of two calls the first stays. A skipped one (`skipped`) goes to the day that it was due, or to the next
  * free one.
  */
-function roomFor(calls: Planned[], off: Planned[]): Planned[] {
+function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
   const taken = new Set<string>()
-  const take = (day: string) => !taken.has(day) && !!taken.add(day)
+  const takeDay = (day: string) => !taken.has(day) && !!taken.add(day)
   return [
-    ...calls.filter(({ planned_on }) => take(planned_on)),
-    ...off.map(one => {
+    ...calls.filter(({ planned_on }) => takeDay(planned_on)),
+    ...skipped.map(one => {
       let free = one.rule_date ?? one.planned_on
-      while (!take(free)) free = rnAddDays(free, 1)
+      while (!takeDay(free)) free = rnAddDays(free, 1)
       return free === one.planned_on ? one : { ...one, planned_on: free }
     }),
   ]
@@ -52,25 +52,25 @@ function roomFor(calls: Planned[], off: Planned[]): Planned[] {
  * Puts `call` on `day`, and the later calls of its series after it, as far apart as the frequency says. Earlier calls stay where they are. So do
  * calls that were moved by hand, which still count as their occurrence of the series. Skipped calls stay skipped.
  */
-export function follow(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
-  const own = writtenUpTo(call.planned_on, calls, series, today)
+export function shiftSeries(calls: Planned[], series: Series, call: Planned, day: string, today: string): Planned[] {
+  const own = withUnwritten(call.planned_on, calls, series, today)
   const from = [call.planned_on, rnAddDays(today, -1)].sort()[1]!
   const isNext = (one: Planned) => one !== call && one.status !== 'done' && !!one.rule_date && one.rule_date > from
   const next = own.filter(isNext)
   const others = own.filter(one => one !== call && !isNext(one))
 
   // An occurrence whose day another call has is not on file, but it counts in the rhythm all the same.
-  const known = new Set(own.map(({ rule_date }) => rule_date))
+  const dueDays = new Set(own.map(({ rule_date }) => rule_date))
   const last =
     next
       .map(({ rule_date }) => rule_date!)
       .sort()
       .at(-1) ?? from
-  const held = expectedDates(series, rnAddDays(from, 1), last).filter(due => !known.has(due))
-  const inOrder = [...next, ...held.map(callOn)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
+  const unwritten = expectedDates(series, rnAddDays(from, 1), last).filter(due => !dueDays.has(due))
+  const inOrder = [...next, ...unwritten.map(newCall)].sort((a, b) => a.rule_date!.localeCompare(b.rule_date!))
   const newDay = (one: Planned) => rnAddDays(day, (inOrder.indexOf(one) + 1) * 7 * series.call_frequency_weeks!)
 
-  const isMoved = (one: Planned) => stands(one) && one.planned_on !== one.rule_date
+  const isMoved = (one: Planned) => countsAsCall(one) && one.planned_on !== one.rule_date
   const staying = [
     // The series no longer wants these calls: without a pin, the next load would delete them.
     ...others.map(one =>
@@ -82,26 +82,26 @@ export function follow(calls: Planned[], series: Series, call: Planned, day: str
   const following = next
     .filter(one => !isMoved(one))
     .map(one => ({ ...one, planned_on: newDay(one), rule_date: newDay(one) }))
-  return roomFor(
-    [...staying.filter(stands), ...following.filter(stands)],
+  return onePerDay(
+    [...staying.filter(countsAsCall), ...following.filter(countsAsCall)],
     [
-      ...staying.filter(one => !stands(one) && (one.rule_date ?? one.planned_on) < day),
-      ...following.filter(one => !stands(one)),
+      ...staying.filter(one => !countsAsCall(one) && (one.rule_date ?? one.planned_on) < day),
+      ...following.filter(one => !countsAsCall(one)),
     ],
   )
 }
 
 /** The store's calls when another frequency begins with `call`. Without one (`weeks` is null) this call stays, and nothing repeats it. */
-export function another(
+export function withFrequency(
   calls: Planned[],
   series: Series | undefined,
   call: Planned,
   weeks: number | null,
   today: string,
 ): Planned[] {
-  if (weeks && weeks === series?.call_frequency_weeks) return follow(calls, series, call, call.planned_on, today)
+  if (weeks && weeks === series?.call_frequency_weeks) return shiftSeries(calls, series, call, call.planned_on, today)
   const rule = weeks ? { rule_date: call.planned_on, pinned: false } : { rule_date: null, pinned: true }
-  return writtenUpTo(weeks ? call.planned_on : today, calls, series, today).map(one =>
+  return withUnwritten(weeks ? call.planned_on : today, calls, series, today).map(one =>
     one === call && one.status === 'planned' ? { ...one, ...rule } : one,
   )
 }

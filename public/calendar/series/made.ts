@@ -1,7 +1,7 @@
 // Which planned calls were made: those that a visit can be found for.
 import type { Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { stands, type Call, type Plan } from './work.ts'
+import { countsAsCall, type Call, type Plan } from './plan-changes.ts'
 
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 
@@ -16,7 +16,7 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
 /** Each open call with the visit that has made it. A late visit counts as well, until the store's next call is due. No visit counts for two calls. */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
   const used = new Set(calls.map(({ visit_id }) => visit_id))
-  const callsOf = grouped(calls.filter(stands), ({ account_id }) => account_id)
+  const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)
   const visitsOf = grouped(
     visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date)),
     ({ account_id }) => account_id,

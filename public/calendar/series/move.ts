@@ -3,9 +3,9 @@ import { asJson } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import type { Answer } from '../change.ts'
-import { TAKEN } from '../message.ts'
+import { DAY_TAKEN } from '../message.ts'
 import { frequencyOf, page } from '../state.ts'
-import { callOn, closestTo, follow, writtenUpTo, type Planned } from './follow.ts'
+import { closestTo, newCall, shiftSeries, withUnwritten, type Planned } from './follow.ts'
 
 export const runsFrom = (account: string, day: string): boolean =>
   !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
@@ -37,13 +37,13 @@ export async function changeSeries(
 /** Moves a series to a day: `call` goes there, and the later ones follow it. */
 export async function moveSeries(account: string, day: string, call: Planned, own = callsOf(account)): Promise<Answer> {
   const series = page.SETTINGS.get(account)!
-  const calls = follow(own, series, call, day, rnToday())
-  if (!calls.some(({ id }) => id === call.id)) return { data: null, error: { message: TAKEN }, status: 409 }
+  const calls = shiftSeries(own, series, call, day, rnToday())
+  if (!calls.some(({ id }) => id === call.id)) return { data: null, error: { message: DAY_TAKEN }, status: 409 }
   return changeSeries(account, series.call_frequency_weeks, day, calls)
 }
 
 /** Moves a series to a day for a store that was dropped there from the pool: its closest call goes there. */
 export function putSeries(account: string, day: string): Promise<Answer> {
-  const own = writtenUpTo(day, callsOf(account), page.SETTINGS.get(account), rnToday())
-  return moveSeries(account, day, closestTo(day, own, rnToday()) ?? callOn(day), own)
+  const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())
+  return moveSeries(account, day, closestTo(day, own, rnToday()) ?? newCall(day), own)
 }

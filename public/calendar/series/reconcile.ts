@@ -1,14 +1,14 @@
 // Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done at the next load.
-import { isLive, lots, rnFetchAll } from '../../data/index.ts'
+import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page, type Settings } from '../state.ts'
 import { dowOf } from '../words.ts'
 import { madeCalls, openCalls, type Visit } from './made.ts'
-import { seedsOf, workOf, type Call, type Plan, type Work } from './work.ts'
+import { planChanges, seedsOf, type Call, type Plan, type PlanChanges } from './plan-changes.ts'
 
 const now = () => new Date().toISOString()
-const calls = () => client.from('rn_planned_calls')
+const callsTable = () => client.from('rn_planned_calls')
 
 /** Has a store's series run from a day. Writes nothing if another page has taken the frequency away since. */
 const anchorSeries = (account: string, day: string) =>
@@ -29,7 +29,10 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
     settings.set(account_id, data[0]!)
     if (seed.rule_date) continue
     // oxlint-disable-next-line fieldhand/one-way -- makes a planned call the first one of its series
-    await calls().update({ rule_date: planned_on, updated_at: now() }).eq('id', seed.id).eq('planned_on', planned_on)
+    await callsTable()
+      .update({ rule_date: planned_on, updated_at: now() })
+      .eq('id', seed.id)
+      .eq('planned_on', planned_on)
     seed.rule_date = planned_on
   }
 }
@@ -43,7 +46,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
   const open = openCalls(plan, today)
   const stores = [...new Set(open.map(({ account_id }) => account_id))]
   const answers = await Promise.all(
-    lots(stores).map(some =>
+    batches(stores).map(some =>
       rnFetchAll(() =>
         client
           .from('rn_visits')
@@ -59,7 +62,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
 }
 
 /** The writes that bring the plan in line. They can all run at once: none needs what another one writes. */
-function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
+function writesOf({ add, drop, unpin }: PlanChanges, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
   const idsOf = (some: Call[]) => some.map(({ id }) => id)
   const rows = add.map(({ account, day }) => ({
     distributor_id: account.distributor_id,
@@ -72,9 +75,9 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
     created_by: page.ME!.id,
   }))
   return [
-    ...lots(unpin).map(some =>
+    ...batches(unpin).map(some =>
       // oxlint-disable-next-line fieldhand/one-way -- the calls are back on their series' own days
-      calls()
+      callsTable()
         .update({ pinned: false })
         .in('id', idsOf(some))
         .in(
@@ -82,12 +85,16 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
           some.map(({ planned_on }) => planned_on),
         ),
     ),
-    ...(rows.length ? [calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })] : []),
-    // oxlint-disable-next-line fieldhand/one-way -- calls that the series doesn't want any more
-    ...lots(drop).map(some => calls().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned')),
+    ...(rows.length
+      ? [callsTable().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })]
+      : []),
+    ...batches(drop).map(some =>
+      // oxlint-disable-next-line fieldhand/one-way -- calls that the series doesn't want any more
+      callsTable().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned'),
+    ),
     ...made.map(({ call, visit }) =>
       // oxlint-disable-next-line fieldhand/one-way -- a visit has made the call
-      calls()
+      callsTable()
         .update({ status: 'done', visit_id: visit.id, updated_at: now() })
         .eq('id', call.id)
         .eq('status', 'planned')
@@ -103,7 +110,7 @@ function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>
 export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<boolean> {
   const today = rnToday()
   await adoptAnchors(plan)
-  const writes = writesOf(workOf(plan, today), madeCalls(openCalls(plan, today), plan.calls, visits))
+  const writes = writesOf(planChanges(plan, today), madeCalls(openCalls(plan, today), plan.calls, visits))
   await Promise.all(writes)
   return writes.length > 0
 }

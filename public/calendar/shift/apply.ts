@@ -1,12 +1,12 @@
 // Moves the calls of the picked days, and takes that back.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { $, counted, grouped, html } from '../../theme/index.ts'
-import { atWork, inTurn, type Answer } from '../change.ts'
+import { inTurn, withLoadingBar, type Answer } from '../change.ts'
 import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
 import { reasonOf, say } from '../message.ts'
 import { callsOf, moveSeries, runsFrom } from '../series/move.ts'
-import { stands } from '../series/work.ts'
+import { countsAsCall } from '../series/plan-changes.ts'
 import { frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 import { shiftMode } from './mode.ts'
@@ -20,20 +20,20 @@ type Outcome = true | string | null
 
 /**
  * The reason where no row was found. It may be wrong, because browsers may send a move twice by themselves, and the second one finds the call moved
- * already. So `settled` looks at the plan.
+ * already. So `moveAndReload` looks at the plan.
  */
-const changed = 'has changed in the meantime'
+const CHANGED_WORDS = 'has changed in the meantime'
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
   if (error) return status ? reasonOf(error) : null
-  return !!data?.length || changed
+  return !!data?.length || CHANGED_WORDS
 }
 
 /**
  * Runs the moves one after the other, because one may need the day that another leaves. After two without an answer there is no signal, and the rest
  * is not tried.
  */
-async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promise<Outcome[]> {
+async function moveEach(moves: Move[], act: (move: Move) => Promise<Outcome>): Promise<Outcome[]> {
   const outcomes: Outcome[] = []
   for (const move of moves)
     outcomes.push(outcomes.length > 1 && outcomes.slice(-2).every(outcome => outcome === null) ? null : await act(move))
@@ -41,30 +41,32 @@ async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promi
 }
 
 const isCalledOn = (account: string, day: string) =>
-  page.CALLS.some(call => call.account_id === account && call.planned_on === day && stands(call))
+  page.CALLS.some(call => call.account_id === account && call.planned_on === day && countsAsCall(call))
 
-/** Runs `act` for each move and reads the plan again. Where an answer is missing or in doubt, `shows` looks for the move on the plan. */
-async function settled(
+/** Runs `act` for each move and reads the plan again. Where an answer is missing or in doubt, `isOnPlan` looks for the move on the plan. */
+async function moveAndReload(
   moves: Move[],
   act: (move: Move) => Promise<Outcome>,
-  shows: (move: Move) => boolean | string,
+  isOnPlan: (move: Move) => boolean | string,
 ): Promise<(true | string)[]> {
-  const outcomes = await each(moves, act)
+  const outcomes = await moveEach(moves, act)
   await shiftMode(false)
   await loadAll()
   return outcomes.map((outcome, i) =>
-    outcome === null || outcome === changed ? (!page.UNREAD && shows(moves[i]!)) || outcome || NO_SIGNAL : outcome,
+    outcome === null || outcome === CHANGED_WORDS
+      ? (!page.UNREAD && isOnPlan(moves[i]!)) || outcome || NO_SIGNAL
+      : outcome,
   )
 }
 
-const isThere = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)
+const callExists = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)
 
 async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
   return outcomeOf(await moveOne({ id, planned_on: from }, to))
 }
 
 /** Moves a store's whole series, by the earliest of its picked calls. Picked calls that were placed by hand move by themselves. */
-async function moveAlong(moves: Move[]): Promise<Outcome> {
+async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   const { account, call: first, to } = moves.at(-1)!
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
   const own = callsOf(account).map(call => {
@@ -72,7 +74,7 @@ async function moveAlong(moves: Move[]): Promise<Outcome> {
     return move ? { ...call, planned_on: move.to } : call
   })
   const call = own.find(({ id }) => id === first)
-  return call ? outcomeOf(await moveSeries(account, to, call, own)) : changed
+  return call ? outcomeOf(await moveSeries(account, to, call, own)) : CHANGED_WORDS
 }
 
 /** `follow`: the stores' series move along, and run from where these calls land. */
@@ -82,16 +84,16 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
     // In each list the earliest day comes last: from there the store's series runs.
     const ofStore = grouped(moves, ({ account }) => account)
-    const along = new Map<string, Outcome>()
-    const outcomes = await atWork(() =>
-      settled(
+    const seriesOutcomes = new Map<string, Outcome>()
+    const outcomes = await withLoadingBar(() =>
+      moveAndReload(
         moves,
         async move => {
           const { account } = move
-          if (!isThere(move)) return ''
+          if (!callExists(move)) return ''
           if (!isFollowed(move)) return moveAlone(move)
-          if (!along.has(account)) along.set(account, await moveAlong(ofStore.get(account)!))
-          return along.get(account)!
+          if (!seriesOutcomes.has(account)) seriesOutcomes.set(account, await moveWithSeries(ofStore.get(account)!))
+          return seriesOutcomes.get(account)!
         },
         move =>
           isFollowed(move)
@@ -126,8 +128,8 @@ const undoShift = (): Promise<void> =>
     const moves = UNDO.toReversed()
     UNDO = []
     if (!moves.length) return
-    const outcomes = await atWork(() =>
-      settled(
+    const outcomes = await withLoadingBar(() =>
+      moveAndReload(
         moves,
         async ({ call: id, from, to, was_pinned }) =>
           outcomeOf(await putBack({ id, planned_on: to }, from, was_pinned)),

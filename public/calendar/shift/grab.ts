@@ -1,7 +1,7 @@
 // Picks days by a press, and moves the calls of all of them when one is dragged.
 import { $, counted, element, html } from '../../theme/index.ts'
-import { press } from '../drag/press.ts'
-import { afloat, dayUnder, showTarget } from '../drag/where.ts'
+import { trackPress } from '../drag/press.ts'
+import { dayUnder, floatAtPointer, showTarget } from '../drag/where.ts'
 import { page, render } from '../state.ts'
 import { askShift } from './ask.ts'
 import { shiftMode } from './mode.ts'
@@ -9,14 +9,14 @@ import { wireUndo } from './apply.ts'
 
 const dayOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('.day')?.dataset.day
 
-function pick(event: Event): void {
+function pickDay(event: Event): void {
   const day = dayOf(event)
   if (!page.PICKING || !day) return
   if (!page.PICKED.delete(day)) page.PICKED.add(day)
   void render()
 }
 
-function grab(event: PointerEvent): void {
+function dragPicked(event: PointerEvent): void {
   const grabbed = dayOf(event)
   if (!page.PICKING || !grabbed || !page.PICKED.has(grabbed) || !event.isPrimary || event.button) return
   const calls = page.CALLS.filter(
@@ -25,22 +25,22 @@ function grab(event: PointerEvent): void {
   const label = element(
     html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`,
   )
-  let follow: ReturnType<typeof afloat>
+  let moveLabel: ReturnType<typeof floatAtPointer>
   let day: string | null = null
-  press(event, {
-    take: () => {
-      follow = afloat(label)
+  trackPress(event, {
+    onDragStart: () => {
+      moveLabel = floatAtPointer(label)
     },
-    over(at) {
+    onMove(at) {
       day = dayUnder(at.x, at.y)
       showTarget(day)
-      follow(at)
+      moveLabel(at)
     },
-    leave() {
+    onEnd() {
       label.remove()
       showTarget(null)
     },
-    drop: () => {
+    onDrop: () => {
       if (day) void askShift(grabbed, day)
     },
   })
@@ -48,7 +48,7 @@ function grab(event: PointerEvent): void {
 
 export function wireShift(): void {
   $('shiftBtn').addEventListener('click', () => void shiftMode())
-  $('grid').addEventListener('click', pick)
-  $('grid').addEventListener('pointerdown', grab)
+  $('grid').addEventListener('click', pickDay)
+  $('grid').addEventListener('pointerdown', dragPicked)
   wireUndo()
 }

@@ -1,7 +1,7 @@
 // Works out where the calls of the picked days would land. All of it is known before anything is written.
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, placeOf } from '../series/dates.ts'
-import { stands, type Account, type Call } from '../series/work.ts'
+import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
 export interface Move {
   call: string
@@ -38,7 +38,9 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   const dir = delta > 0 ? 1 : -1
   const names = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   const nameOf = ({ account_id }: Call) => names.get(account_id) ?? ''
-  const taken = new Set(page.CALLS.filter(stands).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)))
+  const taken = new Set(
+    page.CALLS.filter(countsAsCall).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)),
+  )
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
   // In this order each call leaves its day before the store's next one may need it.

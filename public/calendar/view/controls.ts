@@ -2,10 +2,10 @@
 import { rnToday } from '../../session/index.ts'
 import { $, device } from '../../theme/index.ts'
 import { focusOn, page, render } from '../state.ts'
-import { spanOf, stepped } from './days.ts'
+import { nextFocus, spanOf } from './days.ts'
 import { renderWithSpiffs } from './marks.ts'
 
-function go(day: string): void {
+function showDay(day: string): void {
   focusOn(day)
   void renderWithSpiffs()
 }
@@ -23,8 +23,8 @@ export function wireControls(): void {
     device.write('rnSpan', page.SPAN)
     void renderWithSpiffs()
   })
-  $('prevWk').addEventListener('click', () => go(stepped(page, -1)))
-  $('nextWk').addEventListener('click', () => go(stepped(page, 1)))
-  $('thisWk').addEventListener('click', () => go(rnToday()))
+  $('prevWk').addEventListener('click', () => showDay(nextFocus(page, -1)))
+  $('nextWk').addEventListener('click', () => showDay(nextFocus(page, 1)))
+  $('thisWk').addEventListener('click', () => showDay(rnToday()))
   $('wknd').addEventListener('click', flipWeekend)
 }

@@ -19,10 +19,10 @@ export const sundayOf = (day: string): string => rnAddDays(day, -dowOf(day))
 
 const monthOf = (day: string) => day.slice(0, 7)
 
-/** The first day of this day's month, or of the month that comes `on` months later. */
-function monthStart(day: string, on = 0): string {
+/** The first day of this day's month, or of the month that comes `monthsLater` months later. */
+function monthStart(day: string, monthsLater = 0): string {
   const date = rnMidday(day)
-  return rnIsoOf(new Date(date.getFullYear(), date.getMonth() + on, 1, 12))
+  return rnIsoOf(new Date(date.getFullYear(), date.getMonth() + monthsLater, 1, 12))
 }
 
 /** Every day of the view, hidden weekends too. */
@@ -61,7 +61,7 @@ export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
   SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 
 /** The day to focus on after a press on an arrow. Weeks move one at a time, however many are shown. */
-export function stepped({ SPAN, FOCUS }: View, direction: 1 | -1): string {
+export function nextFocus({ SPAN, FOCUS }: View, direction: 1 | -1): string {
   if (SPAN === 'month') return monthStart(FOCUS, direction)
   return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)
 }

@@ -5,14 +5,14 @@ import { placeOf } from '../series/dates.ts'
 import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
 
-const unchanged = Promise.resolve(false)
-let reading = unchanged
+const nothingNew = Promise.resolve(false)
+let lastRead = nothingNew
 
 async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
   const { data, error } = await readPaid(client, { list: weeks }, stores)
   // Other weeks are on the screen since, and their incentives are being read.
   if (page.SPIFFWEEKS !== key) return false
-  reading = unchanged
+  lastRead = nothingNew
   page.SPIFFW = new Map()
   for (const { account_id, paid, rn_spiff_runs: run } of error ? [] : data) {
     const place = placeOf(account_id, run.week_ending)
@@ -28,9 +28,9 @@ export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boo
   // Whoever turns to another week before the stores have come finds its marks with them.
   if (stores.length && key !== page.SPIFFWEEKS) {
     page.SPIFFWEEKS = key
-    reading = read(stores, weeks, key)
+    lastRead = read(stores, weeks, key)
   }
-  return reading
+  return lastRead
 }
 
 /** Draws at once, and again when the incentives of newly shown weeks were read. */

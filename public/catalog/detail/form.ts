@@ -2,7 +2,7 @@
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
-import { claimFigures, drawPrices, followPrice, settlePrices } from './prices.ts'
+import { claimFigures, drawPrices, refreshPrices, samePriceBox } from './prices.ts'
 import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
 
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
@@ -57,7 +57,7 @@ function drawDetail(): void {
   )
   draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
-  const samePrice = followPrice()
+  const samePrice = samePriceBox()
   drawPrices()
   samePrice()?.focus()
   page.DETAIL_SAVED = readDetail()
@@ -109,7 +109,7 @@ export function showSaved(typed: Typed): void {
 export function wireForm(): void {
   whenChanged(['shown'], drawDetail)
   whenChanged(['products', 'prices'], () => {
-    if (page.SEL) settlePrices()
+    if (page.SEL) refreshPrices()
   })
   wireBom()
 }

@@ -5,7 +5,7 @@ import { BASELINE_FROM, currentRow, inBox, rowsFor, type Price } from '../prices
 import { page, type PriceList, type Product } from '../state.ts'
 
 const money = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
-const own = 'spiff — this sheet carries its own'
+const ownSpiffHint = 'spiff — this sheet carries its own'
 
 /** Whether this person can see the prices on a list. Reps see none of those that their territory doesn't carry. */
 const isCarried = ({ id }: PriceList): boolean =>
@@ -16,8 +16,8 @@ const blankLine = ({ id, name, oem }: PriceList, isKnown: boolean): Markup => ht
   <span>${name} <small>· ${isKnown ? 'not on this sheet' : 'not known here'}</small></span>
   ${
     oem && [
-      html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
-      html`<input data-tech ${money} placeholder="tech" title="Technician ${own}" aria-label="Technician spiff on ${name}">`,
+      html`<input data-adv ${money} placeholder="adv" title="Advisor ${ownSpiffHint}" aria-label="Advisor spiff on ${name}">`,
+      html`<input data-tech ${money} placeholder="tech" title="Technician ${ownSpiffHint}" aria-label="Technician spiff on ${name}">`,
     ]
   }
   <input data-price ${money} placeholder="add" aria-label="Price on ${name}">
@@ -81,7 +81,7 @@ export function drawPrices(): void {
 }
 
 /** Called before another product is drawn. The answer finds the box there that matches the one with the cursor: on the same list, and in force. */
-export function followPrice(): () => HTMLInputElement | null {
+export function samePriceBox(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list
   const mark = ['price', 'adv', 'tech'].find(one => box?.dataset[one] !== undefined)
@@ -110,7 +110,7 @@ export function showWritten({ line, list, price }: PriceLine, row: Price): void 
 }
 
 /** Draws the prices again when lists or prices have changed, unless somebody is typing there. */
-export function settlePrices(): void {
+export function refreshPrices(): void {
   const boxes = [...$('prices').querySelectorAll('input')]
   if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
 }

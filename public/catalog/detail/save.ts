@@ -1,21 +1,21 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
-import { asSeen, changesOf, inDoubt, saveRows, standsNow, type Telling } from '../../data/index.ts'
-import { client, pressed, refusal, tell, type Tone } from '../../page/index.ts'
+import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, type SayValue } from '../../data/index.ts'
+import { client, refusal, tell, withButtonOff, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { addRows, newPrice, type NewPrice } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { showTheirs } from './contents.ts'
 import { readDetail, showSaved } from './form.ts'
-import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
+import { refreshPrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
 import { columnsOf, kitRows, numberOrNull, type Typed } from './typed.ts'
 
-let clearing: number | undefined
+let clearTimer: number | undefined
 
 export function sayOfSave(message: string, tone: Tone = 'bad', lasts = true): void {
-  clearTimeout(clearing)
+  clearTimeout(clearTimer)
   tell('saveMsg', message, tone)
-  if (!lasts) clearing = window.setTimeout(() => sayOfSave(''), 2500)
+  if (!lasts) clearTimer = window.setTimeout(() => sayOfSave(''), 2500)
 }
 
 /** Refuses while another save is writing, so that a double press writes once. */
@@ -49,7 +49,7 @@ async function saveOnce(): Promise<boolean> {
   const kit = contentsToWrite(typed, known)
   page.DETAIL_SENT = [...page.DETAIL_SENT, typed]
   sayOfSave('Saving…', 'busy')
-  const failure = await pressed(
+  const failure = await withButtonOff(
     'save',
     null,
     async () =>
@@ -63,7 +63,7 @@ async function saveOnce(): Promise<boolean> {
   if (kit) void showTheirs(product.id)
   void changed('saved')
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
-  if (added) settlePrices()
+  if (added) refreshPrices()
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
   sayOfSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
   return true
@@ -117,7 +117,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
   ]
   const partOf = (id: unknown) => [...page.KIT!, ...kit].find(row => row.id === id)?.component_part_no
   const answer = await saveRows(client, 'rn_product_components', rows, (field, stands, { id }) =>
-    standsNow(field === 'qty' ? 'Quantity' : 'Part number', stands, partOf(id)),
+    sayValueNow(field === 'qty' ? 'Quantity' : 'Part number', stands, partOf(id)),
   )
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
@@ -137,24 +137,24 @@ async function savePrices(product: Product, lines: PriceLine[]): Promise<string 
   return null
 }
 
-const telling =
-  (list: string): Telling =>
+const sayValue =
+  (list: string): SayValue =>
   (field, stands) =>
-    standsNow(field === 'price' ? `the price on ${list}` : `a spiff on ${list}`, stands)
+    sayValueNow(field === 'price' ? `the price on ${list}` : `a spiff on ${list}`, stands)
 
 async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
-  const held = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
+  const rowOnFile = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
   const now = { price: numberOrNull(line.price) }
-  const known = { price: held.price === null ? null : Number(held.price) }
+  const known = { price: rowOnFile.price === null ? null : Number(rowOnFile.price) }
   const along = { price_source: now.price === null ? null : 'manual' }
-  const row = { key: { id: held.id }, now, known, along }
-  const answer = await saveRows(client, 'rn_price_list_items', [row], telling(line.list.name))
+  const row = { key: { id: rowOnFile.id }, now, known, along }
+  const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(line.list.name))
   const refused = refusal(answer, 0)
   if (refused) return `Failed saving price: ${refused}`
   const [written] = answer.data!
   if (!written) return null
-  assign(held, { price: written.price, price_source: written.price_source })
-  showWritten(line, held)
+  assign(rowOnFile, { price: written.price, price_source: written.price_source })
+  showWritten(line, rowOnFile)
   return null
 }
 
@@ -162,7 +162,7 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
   const row = newPrice(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as NewPrice)
-  const answer = await saveRows(client, 'rn_price_list_items', [row], telling(list.name))
+  const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(list.name))
   const why = refusal(answer, 0)
   if (why) return `Failed adding to ${list.name}: ${why}`
   const [written] = answer.data!

@@ -1,5 +1,5 @@
 // Going from one product to the next without losing what was typed.
-import { guard } from '../../page/index.ts'
+import { guardUnsavedWork } from '../../page/index.ts'
 import { rnConfirm, $ } from '../../theme/index.ts'
 import { edgesOf, oneColumn } from '../list/rows.ts'
 import { changed, page } from '../state.ts'
@@ -30,6 +30,6 @@ async function leaveDetail(): Promise<boolean> {
 
 export function wireSelection(): void {
   $('save').addEventListener('click', () => void save())
-  guard({ isDirty: () => page.CANEDIT && detailDirty() })
+  guardUnsavedWork({ isDirty: () => page.CANEDIT && detailDirty() })
   $('toList').addEventListener('click', () => scrollBy(0, (edgesOf(page.SEL?.id)?.top ?? 0) - innerHeight / 3))
 }

@@ -1,39 +1,39 @@
 // Lets people type a column of figures without the mouse: Enter saves and opens the next product, with the cursor in the same box. Nobody has to wait
 // for the page: keys that are pressed while a save runs are meant for the next product, and are typed when it shows.
 import { $ } from '../../theme/index.ts'
-import { after } from '../list/rows.ts'
+import { rowAfter } from '../list/rows.ts'
 import { page, whenChanged } from '../state.ts'
 import { save, sayOfSave } from './save.ts'
 import { selectProduct } from './select.ts'
 
 /** Keys that are meant for products that don't show yet. */
-let ahead: ('Enter' | (() => unknown))[] = []
+let heldKeys: ('Enter' | (() => unknown))[] = []
 /** Enter was pressed for the product on the screen: further keys are for the next one. */
 let isDone = false
 let catchingUp = false
 /** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
-let typed = false
+let hasTyped = false
 
 /** Whether a key is for a later product than the one on screen. */
-const isAhead = () => !catchingUp && (isDone || ahead.length > 0)
+const isAhead = () => !catchingUp && (isDone || heldKeys.length > 0)
 
-function hold(event: Event, key: () => unknown): void {
+function holdKey(event: Event, key: () => unknown): void {
   event.preventDefault()
-  ahead.push(key)
+  heldKeys.push(key)
 }
 
 function pressEnter(): void {
-  const last = ahead.at(-1)
+  const last = heldKeys.at(-1)
   if (!page.WALKING) void walk()
-  else if (last ? last !== 'Enter' : typed) ahead.push('Enter')
+  else if (last ? last !== 'Enter' : hasTyped) heldKeys.push('Enter')
 }
 
 async function walk(): Promise<void> {
   page.WALKING = true
   try {
-    for (let goesOn = true; goesOn; goesOn = (await saveAndNext()) && !!ahead.shift()) typed = false
+    for (let goesOn = true; goesOn; goesOn = (await saveAndNext()) && !!heldKeys.shift()) hasTyped = false
   } finally {
-    ahead = []
+    heldKeys = []
     isDone = page.WALKING = false
   }
 }
@@ -45,7 +45,7 @@ async function saveAndNext(): Promise<boolean> {
   // A save needs the kit contents, which may not have been read yet.
   if (page.SEL && page.FORM_OF !== page.SEL.id) await selectProduct(page.SEL.id)
   const isSaved = await save()
-  const next = after(page.SEL?.id)
+  const next = rowAfter(page.SEL?.id)
   if (isSaved && next) {
     await selectProduct(next.id)
     return page.SEL?.id === next.id
@@ -57,15 +57,15 @@ async function saveAndNext(): Promise<boolean> {
 }
 
 /** Types what was meant for the product that shows now, up to the next Enter. */
-function catchUp(): void {
+function typeHeldKeys(): void {
   isDone = false
   if (!$('form').contains(document.activeElement)) {
-    if (ahead.some(key => key !== 'Enter'))
+    if (heldKeys.some(key => key !== 'Enter'))
       sayOfSave('What you typed after Enter was not entered: choose a box and type it again.')
-    ahead = []
+    heldKeys = []
   }
   catchingUp = true
-  while (ahead.length && ahead[0] !== 'Enter') (ahead.shift() as () => unknown)()
+  while (heldKeys.length && heldKeys[0] !== 'Enter') (heldKeys.shift() as () => unknown)()
   catchingUp = false
 }
 
@@ -80,13 +80,13 @@ function goToBox(step: number): void {
 
 export function wireWalk(): void {
   const form = $('form')
-  whenChanged(['shown'], catchUp)
+  whenChanged(['shown'], typeHeldKeys)
   form.addEventListener('input', () => {
-    typed = true
+    hasTyped = true
   })
   form.addEventListener('beforeinput', event => {
     const command = event.inputType.startsWith('delete') ? 'delete' : 'insertText'
-    if (isAhead()) hold(event, () => document.execCommand(command, false, event.data ?? ''))
+    if (isAhead()) holdKey(event, () => document.execCommand(command, false, event.data ?? ''))
   })
   form.addEventListener('keydown', event => {
     const { key, target, isComposing, shiftKey } = event
@@ -95,8 +95,9 @@ export function wireWalk(): void {
       event.preventDefault()
       pressEnter()
     } else if (isAhead()) {
-      if (key === 'Tab') hold(event, () => goToBox(shiftKey ? -1 : 1))
-      if (key === ' ' && target.type === 'checkbox') hold(event, () => (document.activeElement as HTMLElement).click())
+      if (key === 'Tab') holdKey(event, () => goToBox(shiftKey ? -1 : 1))
+      if (key === ' ' && target.type === 'checkbox')
+        holdKey(event, () => (document.activeElement as HTMLElement).click())
       // The arrow keys would change a figure that has just been saved.
       if (key === 'ArrowUp' || key === 'ArrowDown') event.preventDefault()
     }
@@ -110,7 +111,8 @@ export function wireWalk(): void {
       event.preventDefault()
       event.stopPropagation()
       if (button.dataset.key === 'Enter') pressEnter()
-      else ahead.push(() => button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, cancelable: true })))
+      else
+        heldKeys.push(() => button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, cancelable: true })))
     },
     true,
   )

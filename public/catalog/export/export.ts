@@ -1,6 +1,6 @@
 // Exports the prices in force as a workbook, which the Import page can read.
 import { rnFetchAll } from '../../data/index.ts'
-import { client, pressed, tell } from '../../page/index.ts'
+import { client, tell, withButtonOff } from '../../page/index.ts'
 import { loadXlsx, rnToday, saveWorkbook } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { readCatalogue } from '../load.ts'
@@ -11,13 +11,13 @@ import { masterWorkbook } from './sheets.ts'
 async function exportMaster(): Promise<void> {
   tell('exportMsg', 'Reading the prices in force…', 'busy')
   try {
-    tell('exportMsg', await exported(), 'ok')
+    tell('exportMsg', await writeWorkbook(), 'ok')
   } catch (error) {
     tell('exportMsg', `Could not export: ${error instanceof Error ? error.message : String(error)}`)
   }
 }
 
-async function exported(): Promise<string> {
+async function writeWorkbook(): Promise<string> {
   await loadXlsx()
   // Nobody could tell from the workbook that some products are missing.
   if (page.UNREAD !== null) await readCatalogue()
@@ -37,5 +37,5 @@ async function exported(): Promise<string> {
 }
 
 export function wireExport(): void {
-  $('exportBtn').addEventListener('click', () => void pressed('exportBtn', null, exportMaster))
+  $('exportBtn').addEventListener('click', () => void withButtonOff('exportBtn', null, exportMaster))
 }

@@ -14,7 +14,7 @@ const shownPrice = ({ id }: Product) => priceFor(page.MEMBERSHIP.get(id), valueO
 
 function render(): void {
   const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
-  say(found)
+  sayCount(found)
   $('list').classList.toggle('priced', !!valueOf('listFilter'))
   $('none').hidden = found.length > 0
   $('none').textContent = whyNone()
@@ -37,10 +37,10 @@ function whyNone(): string {
 }
 
 /** Without a price list chosen, only the words above the list change. */
-const pricesCame = (): void =>
-  valueOf('listFilter') ? render() : say(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()))
+const showPrices = (): void =>
+  valueOf('listFilter') ? render() : sayCount(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()))
 
-function say(found: Product[]): void {
+function sayCount(found: Product[]): void {
   const kits = found.filter(product => product.is_kit).length
   const prices = page.PRICES === 'loading' ? 'prices loading…' : 'the prices could not be read'
   draw(
@@ -71,7 +71,7 @@ function rowOf(product: Product) {
 /** After a save only the row of the saved product is drawn again. The list keeps its order, even if that row belongs elsewhere now. */
 function redrawSelected(): void {
   const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
-  say(found)
+  sayCount(found)
   redraw(page.SEL!, found.includes(page.SEL!))
 }
 
@@ -125,7 +125,7 @@ export function wireList(): void {
   wireRows()
   whenChanged(['lists'], fillListFilter)
   whenChanged(['products'], render)
-  whenChanged(['prices'], pricesCame)
+  whenChanged(['prices'], showPrices)
   whenChanged(['saved'], redrawSelected)
   whenChanged(['shown'], () => {
     markSelected()

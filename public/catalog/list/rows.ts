@@ -6,6 +6,6 @@ import type { Product } from '../state.ts'
 /** Whether the list and the form are one below the other. Then the page scrolls, and otherwise the list's own box. */
 export const oneColumn = matchMedia('(max-width: 999px)')
 
-export const { showRows, redraw, after, rowWith, edgesOf, wireRows } = longList<Product>('list', () =>
+export const { showRows, redraw, rowAfter, rowWith, edgesOf, wireRows } = longList<Product>('list', () =>
   oneColumn.matches ? document.scrollingElement! : $('listBox'),
 )

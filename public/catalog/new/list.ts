@@ -1,9 +1,9 @@
 // "+ New price list".
 import { saveRows } from '../../data/index.ts'
-import { boxOf, client, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { isWhole, readCatalogue } from '../load.ts'
+import { isCatalogueWhole, readCatalogue } from '../load.ts'
 import { changed, page } from '../state.ts'
 import { sameName } from './names.ts'
 
@@ -13,7 +13,7 @@ const say = (message: string) => tell('nlMsg', message)
 let id = ''
 
 async function open(): Promise<void> {
-  if (!(await isWhole())) return
+  if (!(await isCatalogueWhole())) return
   id = crypto.randomUUID()
   boxOf('nl_name').value = ''
   boxOf('nl_oem').checked = false
@@ -29,7 +29,7 @@ async function create(): Promise<void> {
   say('Creating…')
   const rest = { distributor_id: page.ME!.distributor_id! }
   const row = { key: { id }, now: { name, oem: boxOf('nl_oem').checked }, known: null, rest }
-  const { data, error } = await pressed('nlCreate', null, () => saveRows(client, 'rn_price_lists', [row]))
+  const { data, error } = await withButtonOff('nlCreate', null, () => saveRows(client, 'rn_price_lists', [row]))
   if (error) return say(`Failed: ${error.message}`)
   readCatalogue.outdate()
   page.LISTS = [...page.LISTS, ...data!].sort((a, b) => a.name.localeCompare(b.name))

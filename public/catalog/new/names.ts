@@ -2,10 +2,10 @@
 import { exactPart, normPart, partKey } from '../../session/index.ts'
 import type { Product } from '../state.ts'
 
-const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+const inOneSpelling = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
 /** Whether two lists have the same name. Capitals and blanks don't count, because accounts and workbooks find their list by name. */
-export const sameName = (one: string, other: string): boolean => folded(one) === folded(other)
+export const sameName = (one: string, other: string): boolean => inOneSpelling(one) === inOneSpelling(other)
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 
@@ -17,7 +17,7 @@ export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
   products.filter(product => normPart(product.part_no) === normPart(part))
 
 /** The product that a short number already means. */
-export const answersTo = <P extends Named>(products: P[], short: string): P | undefined =>
+export const productMeantBy = <P extends Named>(products: P[], short: string): P | undefined =>
   products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ??
   takenBy(products, short)
 

@@ -1,14 +1,14 @@
 // "+ New product", priced on several lists at once.
 import { saveRows } from '../../data/index.ts'
-import { boxOf, client, pressed, tell } from '../../page/index.ts'
+import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
-import { isWhole, readCatalogue } from '../load.ts'
+import { isCatalogueWhole, readCatalogue } from '../load.ts'
 import { addRows, newPrice, type NewPrice } from '../prices.ts'
 import { changed, page, type PriceList, type Product } from '../state.ts'
-import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
+import { anyTwins, productMeantBy, takenBy, twinsOf } from './names.ts'
 
 const box = (column: string) => boxOf(`np_${column}`)
 const say = (message: string) => tell('npMsg', message)
@@ -18,14 +18,14 @@ let id = ''
 /** The product as this dialog has saved it. If its prices fail, the next press writes only what was changed since. */
 let sent: Partial<Product> | null = null
 /** All start dates that were sent. Prices of a press without an answer may be on file under another date, and are taken off by the next press. */
-let days = new Set<string>()
+let sentDays = new Set<string>()
 
 async function open(): Promise<void> {
-  if (!(await isWhole())) return
+  if (!(await isCatalogueWhole())) return
   if (!page.LISTS.length) return rnSay('Make a price list first', 'There is nothing to price against yet.')
   id = crypto.randomUUID()
   sent = null
-  days = new Set()
+  sentDays = new Set()
   for (const column of ['part_no', 'part_short', 'description', 'category', 'size', 'case_qty']) box(column).value = ''
   box('from').value = rnToday()
   warn()
@@ -72,7 +72,7 @@ function warn(): void {
       } but part matching will only ever answer on the exact spelling.`,
     )
   }
-  const answers = short && answersTo(others, short)
+  const answers = short && productMeantBy(others, short)
   if (answers) {
     const exactly = takenBy([answers], short)
       ? 'That is its own part number, so it still finds that product'
@@ -93,7 +93,7 @@ const typedPrices = (from: string) =>
       numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''),
     ) as NewPrice
     const on = (day: string) => newPrice(line.dataset.list!, product, day, day === from ? typed : [null, null, null])
-    return [...days.add(from)].map(on)
+    return [...sentDays.add(from)].map(on)
   })
 
 async function create(): Promise<void> {
@@ -112,7 +112,7 @@ async function create(): Promise<void> {
   if (boxes.some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
   const prices = typedPrices(from)
   say('Creating…')
-  const problem = await pressed('npCreate', null, () => write(part_no, prices))
+  const problem = await withButtonOff('npCreate', null, () => write(part_no, prices))
   if (problem) return say(problem)
   closeModal('productDialog')
   await readCatalogue()

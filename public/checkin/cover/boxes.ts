@@ -1,6 +1,15 @@
 // The boxes on the sheet's cover, except for the receipts. They are filled again after every reading, but typed values stay.
-import { possible, type Insert } from '../../data/index.ts'
-import { doubt, fill, filledWith, forget, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
+import { possibleValues, type Insert } from '../../data/index.ts'
+import {
+  changedNames,
+  fill,
+  filledWith,
+  forgetTyped,
+  noteSaved,
+  noteUnanswered,
+  numberIn,
+  readForm,
+} from '../../page/index.ts'
 import { page } from '../state.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'
@@ -39,9 +48,9 @@ export function fillBoxes(whenFilled: () => void): void {
 }
 
 /** Called before another week is shown: what is typed belongs to the old one. */
-export const forgetBoxes = (): void => forget('cover', boxes)
+export const forgetBoxes = (): void => forgetTyped('cover', boxes)
 
-export const boxesTyped = (): boolean => unsettled('cover', boxes).length > 0
+export const boxesTyped = (): boolean => changedNames('cover', boxes).length > 0
 
 type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 
@@ -54,14 +63,14 @@ export interface Typed {
   /** What the boxes were filled with. */
   known: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
-  settle: () => void
+  noteSaved: () => void
   /** To be called when the save got no answer. Nobody knows then what is on file, so the next save writes all of these boxes. */
-  doubt: () => void
+  noteUnanswered: () => void
 }
 
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
-  const typed = unsettled('cover', boxes)
+  const typed = changedNames('cover', boxes)
   // Rings are saved only if somebody has typed them. Emptied by hand, they are saved as 0, and claim nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
   const some = (wanted: string[], from = values): Written => ({
@@ -70,13 +79,13 @@ export function typedBoxes(): Typed {
     ),
     ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
-  const filled = Object.entries(filledWith('cover', boxes)).map(([box, value]) => [box, possible(value)[0]])
+  const filled = Object.entries(filledWith('cover', boxes)).map(([box, value]) => [box, possibleValues(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,
     all: { ...some(boxes), exp_rings: null, ...rings },
     touched: { ...some(typed), ...rings },
     known: { ...some(boxes, Object.fromEntries(filled) as typeof values), ...(isSeeded() && { exp_rings: null }) },
-    settle: () => settle('cover', values),
-    doubt: () => doubt('cover', values),
+    noteSaved: () => noteSaved('cover', values),
+    noteUnanswered: () => noteUnanswered('cover', values),
   }
 }

@@ -15,7 +15,7 @@ import { retotal } from './totals.ts'
 import { waitingHtml, wireWaiting } from './waiting.ts'
 
 /** How many lines the list of payments has at least. Empty ones are for writing on the printed sheet. */
-const ruled = 12
+const minLines = 12
 
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
   const isTold = !!page.DATA?.isKept
@@ -36,7 +36,7 @@ function drawPayments(data: PeriodReading): void {
   draw(
     $('roaRows'),
     html`${payments.map(paymentHtml)}
-    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}
+    ${Array.from({ length: Math.max(0, minLines - payments.length) }, () => html`<p class="line"></p>`)}
     ${data.isKept && payments.length > 0 && rnIsAdmin(page.ME?.role) && html`<p class="sub noprint">A correction shows here once the sheet is reopened.</p>`}`,
   )
   $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
@@ -95,17 +95,17 @@ function stateHtml(): Markup | false {
 }
 
 /** The week that the boxes were filled for. */
-let filled = ''
+let filledWeek = ''
 
 /** Fills the boxes. If the same week could not be read again, they stay as they are. */
 function fillIn(): void {
-  const isNew = filled !== page.WEEK
+  const isNew = filledWeek !== page.WEEK
   if (isNew) {
     forgetBoxes()
     forgetMisc()
     for (const box of ['roaAmount', 'roaRef']) boxOf(box).value = ''
   }
-  filled = page.WEEK
+  filledWeek = page.WEEK
   if (!isNew && !sheetWasRead(page.UNREAD)) return
   fillBoxes(retotal)
   fillMisc()

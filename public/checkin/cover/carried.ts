@@ -14,7 +14,7 @@ export interface Carried {
 }
 
 /** The later week whose sheet has claimed these expenses, or their own week while nobody has. Null if their own sheet was turned in with them. */
-const placeOf = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
+const claimingWeek = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
   claim_week ?? (submitted_at ? null : week_ending)
 
 /**
@@ -23,10 +23,10 @@ const placeOf = ({ claim_week, submitted_at, week_ending }: Sheet): string | nul
  */
 export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[] {
   const own = sheets.find(({ week_ending }) => week_ending === week)
-  const isOpen = !own || placeOf(own) === week
+  const isOpen = !own || claimingWeek(own) === week
   const turnedIn = new Set(sheets.flatMap(({ week_ending, submitted_at }) => (submitted_at ? week_ending : [])))
   return sheets.filter(sheet => {
-    const place = placeOf(sheet)
+    const place = claimingWeek(sheet)
     return (
       sheet.claim_week === week || (isOpen && place !== null && place >= first && place < week && !turnedIn.has(place))
     )

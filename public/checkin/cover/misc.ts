@@ -12,7 +12,7 @@ const known = new Map<string, string>()
 export const miscTyped = (): boolean => hasTyped(page.MISC, known)
 
 /** The ids of receipts that this page has read or saved, and that were removed since. */
-const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
+const removedIds = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
 
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
 
@@ -23,13 +23,13 @@ export const receiptRows = (lines: Misc[]) => {
     return fields && columnsOf(fields)
   }
   return [
-    ...takenOff(lines).map(id => ({ key: { id }, now: null, known: knownOf(id) ?? {} })),
+    ...removedIds(lines).map(id => ({ key: { id }, now: null, known: knownOf(id) ?? {} })),
     ...lines.map(line => ({ key: { id: line.id }, now: columnsOf(line), known: knownOf(line.id) })),
   ]
 }
 
 /** Called after a save. `kept`: the receipts that are on file now. `blank`: lines without text or amount, which are dropped. */
-export function landed(kept: Misc[], blank: Misc[]): void {
+export function noteSaved(kept: Misc[], blank: Misc[]): void {
   known.clear()
   for (const line of kept) known.set(line.id, wordsOf(line))
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))

@@ -18,7 +18,7 @@ interface Split {
   elsewhere: { amount: number; docs: number; why: string[] }
 }
 
-const whyNot = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
+const whyElsewhere = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
   if (docGone) return 'deleted'
   if (docNo !== undefined) return 'of another period'
   return isVoid ? 'void' : 'not signed and submitted yet'
@@ -61,7 +61,7 @@ export function splitOf({
     elsewhere: {
       amount: totOf(early, 'amount'),
       docs: new Set(early.map(({ invoice_id }) => invoice_id)).size,
-      why: [...new Set(early.map(payment => whyNot(payment, voided.has(payment.invoice_id!))))],
+      why: [...new Set(early.map(payment => whyElsewhere(payment, voided.has(payment.invoice_id!))))],
     },
   }
 }

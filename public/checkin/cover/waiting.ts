@@ -5,7 +5,7 @@ import { $, html, type Markup } from '../../theme/index.ts'
 import { money } from '../figures.ts'
 import { load } from '../load.ts'
 import { page } from '../state.ts'
-import { acting } from '../writing.ts'
+import { runAct } from '../writing.ts'
 
 export const waitingHtml = (): Markup[] =>
   page.WAITING.map(({ id, account_id, document_no, method, reference, amount }) => {
@@ -18,7 +18,7 @@ export const waitingHtml = (): Markup[] =>
       <button type="button" class="btn sm" data-kept="${id}">Kept?</button></p>`
   })
 
-async function settle(id: string): Promise<void> {
+async function askIfKept(id: string): Promise<void> {
   const said = await askKept(page.WAITING.filter(one => one.id === id))
   await load(page.WEEK)
   tell('roaMsg', ...said)
@@ -27,6 +27,6 @@ async function settle(id: string): Promise<void> {
 export function wireWaiting(): void {
   $('coverSales').addEventListener('click', ({ target }) => {
     const id = (target as Element).closest<HTMLElement>('[data-kept]')?.dataset.kept
-    if (id) void acting(() => settle(id))
+    if (id) void runAct(() => askIfKept(id))
   })
 }

@@ -9,7 +9,7 @@ import { pWord } from '../words.ts'
 import { lostParts, type LostPart } from './rows.ts'
 
 /** To two decimals: a third of a case is enough to know here. */
-const short = (qty: number): string => String(Number(qty.toFixed(2)))
+const twoDecimals = (qty: number): string => String(Number(qty.toFixed(2)))
 
 const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>
   <thead><tr><th>Date</th><th>Account</th><th>Why</th></tr></thead>
@@ -25,7 +25,7 @@ const partsHtml = (parts: LostPart[]) => html`<div class="scroll"><table>
   <thead><tr><th>Lost — not on the van</th><th class="n">Units</th><th class="n">Would have billed</th></tr></thead>
   <tbody>${parts.map(
     ({ part_no, units, value, isUnpriced }) => html`<tr>
-    <td>${part_no}</td><td class="n">${short(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`,
+    <td>${part_no}</td><td class="n">${twoDecimals(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`,
   )}</tbody>
   <tfoot><tr><td>Total</td><td></td><td class="n">${money(totOf(parts, 'value'))}</td></tr></tfoot>
 </table></div>`
@@ -35,7 +35,8 @@ function lostCard({ visits, lost }: PeriodReading): Markup | null {
     .filter(({ outcome }) => outcome === 'no_sale')
     .sort((a, b) => compare(a.visit_date, b.visit_date))
   if (!stops.length && !lost.length) return null
-  const units = lost.length > 0 && `; ${short(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
+  const units =
+    lost.length > 0 && `; ${twoDecimals(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
   return html`<h2>No-sale stops and lost sales</h2>
     <p class="sub">${counted(visits.length, 'call')} this ${pWord(page.PER!)}; ${stops.length} with no sale${units}.</p>
     ${stops.length > 0 && stopsHtml(stops)}

@@ -1,9 +1,9 @@
 // Reads the period of all territories at once. Each has the same figures as on its own sheet.
-import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
+import { isLive, rnFetchAll, type ReadResult, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR, totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { closesOf, hasMoved } from '../period/closes.ts'
+import { hasChangedSince, weeksAround } from '../period/turned-in.ts'
 import { readEverybody, type Everybody } from '../period/read.ts'
 import type { Unread } from '../period/reading.ts'
 import { joined, sliceFor } from '../period/slices.ts'
@@ -13,16 +13,16 @@ import { page, type OrgEntry } from '../state.ts'
 type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>
 
 /** The stores as last read. They hardly ever change, so they are used again if a reading fails. */
-let known: Account[] | null = null
+let lastAccounts: Account[] | null = null
 
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /** The throw-away accounts with their kinds. For stores on a turned-in sheet it is the kind of that time, so that the sheet's sales stay the same. */
 function internalBy(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
   const then = [...kept.values()].flatMap(({ accounts }) => accounts)
-  const told = new Set(then.map(({ id }) => id))
+  const onSheets = new Set(then.map(({ id }) => id))
   return new Map([
-    ...now.filter(([id]) => !told.has(id)),
+    ...now.filter(([id]) => !onSheets.has(id)),
     ...then.flatMap(({ id, internal_kind }): typeof now => (internal_kind ? [[id, internal_kind]] : [])),
   ])
 }
@@ -63,7 +63,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   if (RN_SHEETS_ERROR) return null
   const distributor_id = page.ME!.distributor_id!
   const PER = rnPeriodFor(week)
-  const near = closesOf(PER)
+  const near = weeksAround(PER)
   const [internal, sheets, slips, everybody] = await Promise.all([
     rnInternalRead(client),
     rnFetchAll(() =>
@@ -76,14 +76,14 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
     rnFetchAll(() => client.from('rn_account_tallies').select('id, account_id, n').eq('kind', 'oem')),
     readEverybody(client, PER),
   ])
-  if (hasMoved(near, sheets)) {
+  if (hasChangedSince(near, sheets)) {
     await rnLoadPeriods(client, distributor_id)
     return readOrg(week)
   }
   const { accounts, unread } = everybody
-  if (!unread.includes('accounts')) known = accounts
+  if (!unread.includes('accounts')) lastAccounts = accounts
   const names: Names = {
-    ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
+    ACCTS: new Map(lastAccounts?.map(({ id, name }) => [id, name])),
     INTERNAL: internalBy(
       internal.error
         ? [...page.INTERNAL]
@@ -91,13 +91,13 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
       everybody,
     ),
   }
-  const answers: [Unread, Reading][] = [
+  const answers: [Unread, ReadResult][] = [
     ['internal', internal],
     ['sheets', sheets],
     ['oemEver', slips],
   ]
   const ofWeek = sheets.data.filter(({ week_ending }) => week_ending === week)
-  const entries = known && entriesOf(everybody, known, ofWeek, slips.data, names)
+  const entries = lastAccounts && entriesOf(everybody, lastAccounts, ofWeek, slips.data, names)
   return {
     PER,
     ORGALL: joined(

@@ -30,7 +30,7 @@ interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' 
   lists: { account_id: string; price_list_id: string | null }[]
 }
 
-const nothing: Found = {
+const emptyReading: Found = {
   allInv: [],
   lines: [],
   spiff: [],
@@ -46,15 +46,15 @@ const nothing: Found = {
   lists: [],
 }
 
-const told = <One>(data: One[]) => ({ data, error: null, statusText: '' })
+const asAnswer = <One>(data: One[]) => ({ data, error: null, statusText: '' })
 
-const asked = (period: CheckinPeriod) => {
+const requestFor = (period: CheckinPeriod) => {
   const [p_from, p_to] = filedWithin(period)
   return { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
 }
 
 /** Keeps what counts in the weeks of the period, and notes on each row in which week. */
-function within(period: CheckinPeriod, found: Found) {
+function countedIn(period: CheckinPeriod, found: Found) {
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const done = allInv.filter(rnCompleted)
   const isDone = new Set(idsOf(done))
@@ -72,26 +72,26 @@ function within(period: CheckinPeriod, found: Found) {
   }
 }
 
-type Kept = Found & { prices: Price[]; hidden: string[]; isKept?: boolean }
-type Told = PeriodReading & Pick<Found, 'accounts'>
+type StoredSheet = Found & { prices: Price[]; hidden: string[]; isKept?: boolean }
+type SheetReading = PeriodReading & Pick<Found, 'accounts'>
 
-const toldIn = (period: CheckinPeriod, { prices, hidden, ...found }: Kept): Told => ({
-  ...within(period, found),
+const sheetReading = (period: CheckinPeriod, { prices, hidden, ...found }: StoredSheet): SheetReading => ({
+  ...countedIn(period, found),
   ...priceTable(found.lists, prices, hidden),
   unread: [],
 })
 
-const all: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
+const allParts: Unread[] = ['allInv', 'spiff', 'pays', 'visits', 'agree']
 
 /** The period of all territories. `kept`: the turned-in sheets, by territory. The rest is what is still open, as far as the login may see it. */
 export interface Everybody extends PeriodReading, Pick<Found, 'accounts' | 'left'> {
-  kept: Map<string | null, Told>
+  kept: Map<string | null, SheetReading>
 }
 
 /** The part of a turned-in sheet that belongs to this period: the sheet may cover other weeks, too. */
-function partOf(period: CheckinPeriod, sheet: Kept): Told {
+function partOf(period: CheckinPeriod, sheet: StoredSheet): SheetReading {
   const [from] = filedWithin(period)
-  const told = toldIn(period, sheet)
+  const told = sheetReading(period, sheet)
   const agree = told.agree.filter(({ sheet_date }) => sheet_date >= sinceOf(period) && sheet_date <= period.end)
   const before = sheet.pays.filter(({ week_ending }) => week_ending! < from)
   return { ...told, agree, earlier: [...told.earlier, ...before] }
@@ -99,20 +99,20 @@ function partOf(period: CheckinPeriod, sheet: Kept): Told {
 
 /** Reads the period of all territories, without the lost sales. */
 export async function readEverybody(client: Client, period: CheckinPeriod): Promise<Everybody> {
-  const { data, error } = await client.rpc('rn_checkin_all', asked(period), { get: true })
-  const { kept, ...rest } = (data ?? { ...nothing, kept: null }) as unknown as Found & {
-    kept: Record<string, Kept> | null
+  const { data, error } = await client.rpc('rn_checkin_all', requestFor(period), { get: true })
+  const { kept, ...rest } = (data ?? { ...emptyReading, kept: null }) as unknown as Found & {
+    kept: Record<string, StoredSheet> | null
   }
-  const found = within(period, rest)
+  const found = countedIn(period, rest)
   const slips = found.done.filter(({ kind }) => kind === 'oem')
   const {
     isWhole,
     error: _,
     ...prices
-  } = await readPrices(client, slips, Promise.resolve(told(found.lines)), told(found.lists))
-  const unread: Unread[] = error ? ['accounts', ...all] : []
+  } = await readPrices(client, slips, Promise.resolve(asAnswer(found.lines)), asAnswer(found.lists))
+  const unread: Unread[] = error ? ['accounts', ...allParts] : []
   if (!isWhole) unread.push('oemPrice')
-  const sheets = Object.entries(kept ?? {}).map(([territory, sheet]): [string, Told] => [
+  const sheets = Object.entries(kept ?? {}).map(([territory, sheet]): [string, SheetReading] => [
     territory,
     partOf(period, sheet),
   ])
@@ -125,10 +125,15 @@ export async function readSheet(
   period: CheckinPeriod,
   p_territory: string,
   p_week = period.end,
-): Promise<Told> {
-  const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...asked(period), p_week }, { get: true })
-  const told = toldIn(period, { ...nothing, prices: [], hidden: [], ...(answer.data as unknown as Kept | null) })
-  return { ...told, unread: isLive(answer) ? [] : [...all] }
+): Promise<SheetReading> {
+  const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...requestFor(period), p_week }, { get: true })
+  const told = sheetReading(period, {
+    ...emptyReading,
+    prices: [],
+    hidden: [],
+    ...(answer.data as unknown as StoredSheet | null),
+  })
+  return { ...told, unread: isLive(answer) ? [] : [...allParts] }
 }
 
 /** Adds the document's number to payments for documents of another period, or notes that the document was deleted. */

@@ -1,7 +1,7 @@
 // What is read of a period. All cards are drawn from this one record, so their figures always agree.
 import type { Row } from '../../data/index.ts'
 import type { Prices, SheetPayout } from '../../session/index.ts'
-import { listed } from '../../theme/index.ts'
+import { withAnd } from '../../theme/index.ts'
 
 export type Doc = Pick<
   Row<'rn_invoices'>,
@@ -98,7 +98,7 @@ export type Unread = keyof typeof names
 /** Without these the sheet can't be saved: the save would overwrite what it has not seen. */
 const ofTheSheet: Unread[] = ['sheet', 'items']
 
-const couldNot = (unread: Unread[]): string => `Could not read ${listed(unread.map(what => names[what]))}`
+const couldNot = (unread: Unread[]): string => `Could not read ${withAnd(unread.map(what => names[what]))}`
 
 /** What a card without rows says: that there are none or, if something in `from` could not be read, what that is. */
 export function noneWords(unread: Unread[], from: Unread[], none: string): string {

@@ -53,8 +53,8 @@ export function sliceFor<Some extends Slice>(
   left: Left[] = [],
 ): Some {
   function isTheirs(row: { account_id: string; filed?: string } | Agreement): boolean {
-    const isTold = (until: string) => ('sheet_date' in row ? row.sheet_date <= until : isFiledBy(row.filed!, until))
-    const turnedIn = left.find(({ account_id, until }) => account_id === row.account_id && isTold(until))
+    const isTurnedIn = (until: string) => ('sheet_date' in row ? row.sheet_date <= until : isFiledBy(row.filed!, until))
+    const turnedIn = left.find(({ account_id, until }) => account_id === row.account_id && isTurnedIn(until))
     return turnedIn ? turnedIn.territory_id === territory : accounts.has(row.account_id)
   }
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]

@@ -31,7 +31,7 @@ function printOne(card: HTMLElement): void {
 }
 
 /** Leaves the list of documents on the device for the new tab, which prints them in this order. */
-function handOver(): void {
+function leaveListForTab(): void {
   const { PACK, WEEK, TERR } = page
   const label = `Week ending ${usDate(WEEK)} · ${TERR?.name} · ${counted(PACK.length, 'document')}`
   device.write('rn.printPack', JSON.stringify({ ids: PACK, from: `checkin.html${location.search}`, label }))
@@ -49,6 +49,6 @@ export function wirePrint(): void {
     else window.print()
   })
   $('sheet').addEventListener('click', ({ target }) => {
-    if ((target as Element).closest(`#${all}`)) handOver()
+    if ((target as Element).closest(`#${all}`)) leaveListForTab()
   })
 }

@@ -4,12 +4,12 @@ import { dateCell, docLink, paidCell, soldCells, soldHeadings, soldTotals } from
 import type { Sales, SalesRow } from './rows.ts'
 
 export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: string | null): Markup {
-  const said = new Set<string>()
+  const alreadyShown = new Set<string>()
   const rowHtml = (row: SalesRow) => {
     const { account_id, acct, docs, pay } = row
     // Incentive is paid to a store, and not for a single call, so only the store's first row shows it.
-    const isFirst = !said.has(account_id)
-    said.add(account_id)
+    const isFirst = !alreadyShown.has(account_id)
+    alreadyShown.add(account_id)
     return html`<tr>
       <td>${dateCell(row)}</td>
       <td>${acct}</td>

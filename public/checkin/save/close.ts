@@ -7,12 +7,12 @@ import { sheetCard } from '../cards.ts'
 import { ringsDue } from '../cover/carried.ts'
 import { totalNow } from '../cover/totals.ts'
 import { money, usDate } from '../figures.ts'
-import { agreed, load } from '../load.ts'
+import { load, runAgreedAct } from '../load.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
 import { closedBy, pWord, stillOpen, turnedInWith } from '../words.ts'
-import { writing } from '../writing.ts'
-import { isAdding, isTyped } from './leave.ts'
+import { runSave } from '../writing.ts'
+import { hasUnsavedInput, isAdding } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
 /** The bar for turning in the sheet. It says beforehand which dates that closes, because the page looks the same afterwards. */
@@ -79,10 +79,10 @@ async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
       'Somebody has turned in or reopened another week, so this sheet covers other days now. Check it, then turn it in again.',
     )
   }
-  if (isTyped()) return say('What you just typed is not saved yet, so nothing was closed. Turn it in again.')
+  if (hasUnsavedInput()) return say('What you just typed is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
   const { id: p_sheet } = page.SHEET
-  const { error } = await writing(() => client.rpc('rn_sheet_turn_in', { p_sheet, p_total, p_cash }))
+  const { error } = await runSave(() => client.rpc('rn_sheet_turn_in', { p_sheet, p_total, p_cash }))
   await readAgain()
   if (error && !page.SHEET?.submitted_at) return say(error.message)
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
@@ -100,9 +100,9 @@ async function askTurnIn(): Promise<void> {
   const rings = numberIn(boxOf('f_exp_rings').value) ?? 0
   if (!page.SHEET?.claim_week && rings !== seen.p_cash) {
     const body = `The cash payouts come to ${money(seen.p_cash)}, and no other sheet will make up the difference.`
-    if (!(await rnConfirm(`Claim ${money(rings)} for Rings?\n\n${body}`, { ok: 'Turn in', costs: true }))) return
+    if (!(await rnConfirm(`Claim ${money(rings)} for Rings?\n\n${body}`, { ok: 'Turn in', isCostly: true }))) return
   }
-  await agreed(() => turnIn(seen))
+  await runAgreedAct(() => turnIn(seen))
 }
 
 function reopenedWords(): string {
@@ -118,7 +118,7 @@ async function reopen(): Promise<void> {
   // The sheet may have been read again during the question, and be open by now, or unknown.
   if (!id || !seen) return
   say('Reopening…', 'busy')
-  const { error } = await writing(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: seen }))
+  const { error } = await runSave(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: seen }))
   await readAgain()
   // If the sheet could not be read again, it doesn't show whether it was reopened.
   if (error && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', error.message)
@@ -137,7 +137,7 @@ async function reopen(): Promise<void> {
 async function askReopen(): Promise<void> {
   const body =
     'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
-  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await agreed(reopen)
+  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await runAgreedAct(reopen)
 }
 
 export function wireClose(): void {

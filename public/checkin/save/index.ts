@@ -2,14 +2,14 @@
 import { $ } from '../../theme/index.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page, whenChanged } from '../state.ts'
-import { acting, isFree } from '../writing.ts'
+import { isFree, runAct } from '../writing.ts'
 import { wireClose } from './close.ts'
 import { wireLeave } from './leave.ts'
 import { wireRoa } from './roa.ts'
 import { saveSheet } from './sheet.ts'
 
 /** Enables and disables the buttons. A sheet that was not read can't be saved, and one with missing figures can't be turned in. */
-function allow(): void {
+function enableButtons(): void {
   const { DATA, UNREAD, ORG } = page
   const maySave = isFree() && !!DATA && sheetWasRead(UNREAD)
   const off = { save: !maySave, turnIn: !maySave || !!UNREAD.length, reopen: !maySave, roaAdd: !isFree() }
@@ -23,6 +23,6 @@ function allow(): void {
 
 export function wireSave(): void {
   for (const wire of [wireClose, wireRoa, wireLeave]) wire()
-  $('save').addEventListener('click', () => void acting(saveSheet))
-  whenChanged(['sheet', 'org', 'busy'], allow)
+  $('save').addEventListener('click', () => void runAct(saveSheet))
+  whenChanged(['sheet', 'org', 'busy'], enableButtons)
 }

@@ -3,12 +3,12 @@ import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
 import { payOptions, rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
 import { $, draw, rnConfirm } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
-import { agreed, load } from '../load.ts'
+import { load, runAgreedAct } from '../load.ts'
 import { page } from '../state.ts'
-import { acting, writing } from '../writing.ts'
+import { runAct, runSave } from '../writing.ts'
 
 /** A payment that got no answer yet, as it was typed. */
-let tried: { id: string; words: string } | null = null
+let unanswered: { id: string; words: string } | null = null
 
 async function add(): Promise<void> {
   const [account_id, method, reference] = [typedIn('roaAcct'), typedIn('roaMethod'), typedIn('roaRef')]
@@ -17,10 +17,10 @@ async function add(): Promise<void> {
   if (!(amount > 0)) return tell('roaMsg', 'How much?')
   tell('roaMsg', 'Adding…', 'busy')
   const words = JSON.stringify([account_id, method, amount, reference])
-  const id = rnUnansweredPayment(account_id) ?? (tried?.words === words ? tried.id : crypto.randomUUID())
-  const isAgain = tried?.id === id && tried.words === words
-  tried = { id, words }
-  const { data, error, status, isEarlier } = await writing(() =>
+  const id = rnUnansweredPayment(account_id) ?? (unanswered?.words === words ? unanswered.id : crypto.randomUUID())
+  const isAgain = unanswered?.id === id && unanswered.words === words
+  unanswered = { id, words }
+  const { data, error, status, isEarlier } = await runSave(() =>
     rnRecordPayment(client, {
       id,
       distributor_id: page.ME!.distributor_id!,
@@ -42,7 +42,7 @@ async function add(): Promise<void> {
         ? error.message
         : 'No answer, so it may or may not be recorded. Press Add again: it is not recorded twice.',
     )
-  tried = null
+  unanswered = null
   const name = page.ACCTS.get(account_id) ?? 'the account'
   const isOther = isEarlier && !isAgain
   // The boxes are emptied only if they still hold this payment. The next one may be typed already.
@@ -66,7 +66,7 @@ async function add(): Promise<void> {
 async function remove(id: string): Promise<void> {
   const payments = () => client.from('rn_payments')
   // oxlint-disable-next-line fieldhand/one-way -- deletes a payment after a question
-  const { data, error } = await writing(() => payments().delete().eq('id', id).select('id'))
+  const { data, error } = await runSave(() => payments().delete().eq('id', id).select('id'))
   if (error) return tell('roaMsg', error.message)
   if (!data.length) {
     // The payment may have been removed before, on another device or by a press whose answer was lost.
@@ -85,12 +85,12 @@ async function askRemove({ remove: id, gone }: DOMStringMap): Promise<void> {
       ? 'Remove this ROA?\n\nIt is a record of money received — remove it only if it was entered by mistake.'
       : 'Remove this payment?\n\nIt was taken at signing on a document that has since been deleted, so it settles nothing. ' +
         'Remove it if the money was not really received.'
-  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await agreed(() => remove(id!))
+  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await runAgreedAct(() => remove(id!))
 }
 
 export function wireRoa(): void {
   draw($('roaMethod'), payOptions())
-  $('roaAdd').addEventListener('click', () => void acting(add))
+  $('roaAdd').addEventListener('click', () => void runAct(add))
   $('roaRows').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-remove]')
     if (button) void askRemove(button.dataset)

@@ -1,14 +1,14 @@
 // Saves the sheet in three steps: the van's number, the cover, the receipts. Each can be repeated: if a save breaks off, the next does the rest.
-import { isHeard, saveRows, standsNow } from '../../data/index.ts'
-import { called, client, refusal, tell } from '../../page/index.ts'
+import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
+import { client, labelOf, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
-import { landed, receiptRows } from '../cover/misc.ts'
+import { noteSaved, receiptRows } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
 import { hasNoFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
-import { writing } from '../writing.ts'
+import { runSave } from '../writing.ts'
 
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
@@ -16,13 +16,16 @@ const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: p
 async function saveVan(van_no: string | null): Promise<string | null> {
   const { distributor_id, territory_id } = owner()
   const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }
-  const why = refusal(await saveRows(client, 'rn_territory_settings', [row], (_, stands) => standsNow('it', stands)), 0)
+  const why = refusal(
+    await saveRows(client, 'rn_territory_settings', [row], (_, stands) => sayValueNow('it', stands)),
+    0,
+  )
   if (!why) page.TSET = { van_no }
   return why
 }
 
 /** Saves the cover. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
-async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise<string | null> {
+async function saveCover({ all, touched, known, noteSaved, noteUnanswered }: Typed): Promise<string | null> {
   const { distributor_id, territory_id } = owner()
   const row = {
     key: { territory_id, week_ending: page.WEEK },
@@ -31,13 +34,13 @@ async function saveCover({ all, touched, known, settle, doubt }: Typed): Promise
     rest: { distributor_id, ...all },
   }
   const answer = await saveRows(client, 'rn_week_checkins', [row], (field, stands) =>
-    standsNow(field && called('cover', `f_${field}`), stands),
+    sayValueNow(field && labelOf('cover', `f_${field}`), stands),
   )
-  if (!isHeard(answer)) doubt()
+  if (!tellsOutcome(answer)) noteUnanswered()
   const why = refusal(answer, 0)
   if (why) return why
   page.SHEET = answer.data![0] ?? page.SHEET
-  settle()
+  noteSaved()
   return null
 }
 
@@ -53,7 +56,7 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
     return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: last } }
   })
   const answer = await saveRows(client, 'rn_week_checkin_items', rows, (field, stands) =>
-    standsNow(receiptWords[field] ?? 'a receipt', stands),
+    sayValueNow(receiptWords[field] ?? 'a receipt', stands),
   )
   return refusal(answer, 0)
 }
@@ -69,7 +72,7 @@ export async function saveSheet(): Promise<boolean> {
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
   const isNewVan = typed.van_no !== (page.TSET.van_no ?? null)
-  const why = await writing(async () => {
+  const why = await runSave(async () => {
     const van = await saveVan(typed.van_no)
     if (van) return `Van: ${van}`
     const sheet = await saveCover(typed)
@@ -81,7 +84,7 @@ export async function saveSheet(): Promise<boolean> {
     tell('saveMsg', why)
     return false
   }
-  landed(kept, blank)
+  noteSaved(kept, blank)
   const dropped = blank.length && ` ${counted(blank.length, 'empty receipt line')} dropped.`
   tell('saveMsg', `Saved.${dropped || ''}`, 'ok')
   await load(page.WEEK)

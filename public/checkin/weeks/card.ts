@@ -30,13 +30,13 @@ const rowHtml = (one: Week) => html`<tr>
   ${paidCell(one.paidShown, one.paidOemShown)}
 </tr>`
 
-const once =
+const countedOnceHint =
   'Accounts with activity somewhere in the period, counted once each — not the sum of the column, ' +
   'because an account active in two weeks is still one account.'
 
 const footHtml = (weeks: Week[], label: string) => html`<tfoot><tr>
   <td>${label}</td>
-  <td class="n" title="${once}">${new Set(weeks.flatMap(({ accounts }) => [...accounts])).size}</td>
+  <td class="n" title="${countedOnceHint}">${new Set(weeks.flatMap(({ accounts }) => [...accounts])).size}</td>
   ${soldTotals(weeks)}
   ${paidCell(totOf(weeks, 'paidShown'), totOf(weeks, 'paidOemShown'))}
 </tr></tfoot>`

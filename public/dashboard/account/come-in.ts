@@ -1,5 +1,5 @@
 // The Sales Tracker of one account: the same weeks and figures as for a territory, and some that only make sense for one store.
-import { inTime, newest, planAhead, readTerritories, startLater } from '../../page/index.ts'
+import { newest, planAhead, readTerritories, startLater, waitBriefly } from '../../page/index.ts'
 import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
 import { everyWeeks, $, assign, draw, html, rnLoading } from '../../theme/index.ts'
 import { chosenWeeks, followSpan } from '../load.ts'
@@ -33,7 +33,7 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
       rnLoading(true)
       $('period').ariaBusy = 'true'
       // The account's next call is among the figures.
-      if (account.territory_id) await inTime(planAhead(account.territory_id))
+      if (account.territory_id) await waitBriefly(planAhead(account.territory_id))
       const figures = await readFigures(id, weeks).finally(() => rnLoading(false))
       return { weeks, figures }
     },

@@ -8,12 +8,12 @@ import type { Figures } from './read.ts'
 
 const orDash = (amount: number | null | undefined) => (Number(amount) ? usd(amount) : muted('—'))
 
-const most = 12
+const maxShown = 12
 
 export function documentsCard({ territory_id }: Account, { docs }: Figures): Markup {
   const shown = docs
     .toSorted((a, b) => (b.doc_date ?? '').localeCompare(a.doc_date ?? '') || b.created_at.localeCompare(a.created_at))
-    .slice(0, most)
+    .slice(0, maxShown)
   const rowHtml = (doc: Figures['docs'][number]) => html`<tr>
     <td>${usDate(doc.doc_date)}</td>
     <td><a href="invoice.html?t=${territory_id}&amp;i=${doc.id}">${doc.document_no ?? '—'}</a></td>

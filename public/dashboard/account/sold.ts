@@ -32,23 +32,23 @@ const inOrder = (a: ShelfLine, b: ShelfLine): number =>
 /** A short delivery counts as what actually went. */
 const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ?? ordered) || 0
 
-function walk(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
+function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   const found = { sold: 0, restocked: 0, spans: 0 }
   let last: number | null = null
-  let since = 0
+  let putOnSince = 0
   for (const line of lines.toSorted(inOrder)) {
     if (line.counted === null) {
-      since += putOn(line)
+      putOnSince += putOn(line)
       continue
     }
     const count = Number(line.counted)
     if (last !== null) {
-      found.sold += last + since - count
-      found.restocked += since
+      found.sold += last + putOnSince - count
+      found.restocked += putOnSince
       found.spans++
     }
     last = count
-    since = putOn(line)
+    putOnSince = putOn(line)
   }
   return found
 }
@@ -63,7 +63,7 @@ interface Price {
 export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>): Part[] {
   return [...grouped(lines, ({ part_no }) => part_no)]
     .map(([key, own]) => {
-      const moved = walk(own)
+      const moved = addUpLines(own)
       const price = prices.get(key)
       return {
         key,

@@ -3,7 +3,7 @@ import { rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, warning } from '../figures.ts'
 import { page, whenChanged, type Payout, type RepWeek } from '../state.ts'
-import { blindWords } from '../words.ts'
+import { unpricedWords } from '../words.ts'
 
 const isCash = ({ method }: Payout): boolean => method === 'cash'
 const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
@@ -91,7 +91,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
       {
         label: 'OEM sales',
         value: usd(totOf(sales, 'oem')),
-        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(slips.length, 'OEM slip')}${blindWords(slips)}`,
+        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(slips.length, 'OEM slip')}${unpricedWords(slips)}`,
       },
       {
         label: 'Calls',

@@ -3,14 +3,14 @@ import { totOf } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { chart, legend } from '../chart.ts'
 import { muted, usd, warning } from '../figures.ts'
-import { booksOf, countedSlips, ownOf, weeksOf, type Book, type Week } from '../sales.ts'
+import { byTerritory, countedSlips, salesOf, weeksOf, type TerritoryAccounts, type Week } from '../sales.ts'
 import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
 
 type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
-interface Line extends Book {
+interface Line extends TerritoryAccounts {
   weeks: Week[]
   /** The same weeks, by the columns that they are drawn in. */
   columns: Week[][]
@@ -30,7 +30,7 @@ const rowHtml = ({ terr, weeks, columns }: Line) => html`<tr>
   <td class="n">${usd(totOf(weeks, 'reg'))}${oemLine(totOf(weeks, 'oem'))}</td>
 </tr>`
 
-const feet: [label: string, field: Field][] = [
+const totalRows: [label: string, field: Field][] = [
   ['Regular invoiced', 'reg'],
   ['Regular V&O net', 'regNet'],
   ['OEM invoiced', 'oem'],
@@ -43,8 +43,8 @@ function salesCard(): Markup {
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const slips = countedSlips(page)
-  const lines = booksOf(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
-    const weeks = weeksOf(WEEKS, ownOf(book, slips, OEMV, page))
+  const lines = byTerritory(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
+    const weeks = weeksOf(WEEKS, salesOf(book, slips, OEMV, page))
     return {
       ...book,
       weeks,
@@ -58,7 +58,7 @@ function salesCard(): Markup {
         field,
       ),
     )
-  const footHtml = ([label, field]: (typeof feet)[number]) => {
+  const footHtml = ([label, field]: (typeof totalRows)[number]) => {
     const figures = totals(field)
     const written = (n: number) => (field === 'calls' ? n : usd(n))
     const all = figures.reduce((sum, n) => sum + n, 0)
@@ -72,7 +72,7 @@ function salesCard(): Markup {
     <div class="scroll"><table id="salesTbl" class="weeks" data-nosort>
       <thead><tr><th>Territory</th>${labels.map(label => html`<th class="n">${label}</th>`)}<th class="n">Total</th></tr></thead>
       <tbody>${lines.map(rowHtml)}</tbody>
-      <tfoot>${feet.map(footHtml)}</tfoot>
+      <tfoot>${totalRows.map(footHtml)}</tfoot>
     </table></div>`
 }
 

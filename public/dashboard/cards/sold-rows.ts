@@ -15,9 +15,9 @@ export interface SoldPart {
   unpriced: number
 }
 
-export type Moved = ReturnType<typeof movedOf>
+export type SoldTotals = ReturnType<typeof soldTotals>
 
-export const movedOf = (rows: SoldPart[]) => ({
+export const soldTotals = (rows: SoldPart[]) => ({
   shelves: totOf(rows, 'shelves'),
   sold: totOf(rows, 'sold'),
   restocked: totOf(rows, 'restocked'),
@@ -25,11 +25,11 @@ export const movedOf = (rows: SoldPart[]) => ({
   unpriced: totOf(rows, 'unpriced'),
 })
 
-export const mostSold = (rows: SoldPart[], most = 12) =>
+export const mostSold = (rows: SoldPart[], maxShown = 12) =>
   [...grouped(rows, ({ part }) => part)]
-    .map(([part, own]) => ({ part, ...movedOf(own) }))
+    .map(([part, own]) => ({ part, ...soldTotals(own) }))
     .sort((a, b) => b.sold - a.sold)
-    .slice(0, most)
+    .slice(0, maxShown)
 
 /** How much more sold than was put back, against what was put back: 50%. */
 export const shareOf = ({ sold, restocked }: { sold: number; restocked: number }): string =>

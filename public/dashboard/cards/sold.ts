@@ -3,9 +3,9 @@ import { client, newest, scopeWords } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, capital, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { number, usd } from '../figures.ts'
-import { booksOf } from '../sales.ts'
+import { byTerritory } from '../sales.ts'
 import { changed, page, whenChanged } from '../state.ts'
-import { mostSold, movedOf, shareOf, type Moved, type SoldPart } from './sold-rows.ts'
+import { mostSold, shareOf, soldTotals, type SoldPart, type SoldTotals } from './sold-rows.ts'
 
 /** Read only once: it covers the whole year, whichever weeks are chosen. */
 export const readSold = newest(
@@ -22,21 +22,21 @@ export const readSold = newest(
   },
 )
 
-const figures = ({ sold, restocked }: Moved) =>
+const figures = ({ sold, restocked }: SoldTotals) =>
   [sold, restocked, restocked - sold].map(n => html`<td class="n">${number(n)}</td>`)
 
 function soldTables(rows: SoldPart[]): Markup {
   const { TERR, TERRS, ACCTS } = page
-  const all = movedOf(rows)
-  const rowHtml = ({ terr }: ReturnType<typeof booksOf>[number]) => {
-    const own = movedOf(rows.filter(({ territory_id }) => territory_id === terr.id))
+  const all = soldTotals(rows)
+  const rowHtml = ({ terr }: ReturnType<typeof byTerritory>[number]) => {
+    const own = soldTotals(rows.filter(({ territory_id }) => territory_id === terr.id))
     return html`<tr><td>${terr.name}</td><td class="n">${number(own.shelves)}</td>${figures(own)}<td class="n">${usd(own.revenue)}</td></tr>`
   }
   return html`<div class="scroll"><table id="soldTbl">
       <thead><tr><th>Territory</th>${['Parts measured', 'Sold', 'Restocked', 'Shelf change', 'Revenue'].map(
         heading => html`<th class="n">${heading}</th>`,
       )}</tr></thead>
-      <tbody>${booksOf(TERR ? [TERR] : TERRS, ACCTS).map(rowHtml)}</tbody>
+      <tbody>${byTerritory(TERR ? [TERR] : TERRS, ACCTS).map(rowHtml)}</tbody>
       <tfoot><tr><td>${TERR ? 'Total' : capital(scopeWords(page))}</td><td></td>${figures(all)}<td class="n">${usd(all.revenue)}</td></tr></tfoot>
     </table></div>
     ${

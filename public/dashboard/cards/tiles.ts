@@ -5,7 +5,7 @@ import { muted, number, statsHtml, usd, type Stat } from '../figures.ts'
 import { countedSlips, slipSales, weekSales, type Sale } from '../sales.ts'
 import { spanLabel } from '../span.ts'
 import { page, whenChanged, type Slip } from '../state.ts'
-import { known, oemWords } from '../words.ts'
+import { oemWords, valueOrDash } from '../words.ts'
 
 /** What these sales and the old runsheets of the span come to: a territory's, or an account's. */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
@@ -41,14 +41,14 @@ function stats(): Stat[] {
   return [
     revenue(),
     ...salesStats(sales, slips, `${counted(slips.length, 'OEM slip')}, `).map(stat =>
-      known('the documents and calls', stat),
+      valueOrDash('the documents and calls', stat),
     ),
-    known('the documents and calls', {
+    valueOrDash('the documents and calls', {
       label: 'Calls',
       value: number(totOf(DATA.weeks, 'calls')),
       about: `visits recorded, ${spanLabel(WEEKS)}`,
     }),
-    known('the documents and calls', {
+    valueOrDash('the documents and calls', {
       label: 'Not yet completed',
       value: number(totOf(DATA.weeks, 'waiting')),
       about: 'documents on these weeks still unsigned or unsubmitted',

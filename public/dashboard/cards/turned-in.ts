@@ -2,16 +2,16 @@
 import { rnPayWeek, rnPeriodFor, rnToday, usDate } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { mmdd, muted, warning } from '../figures.ts'
-import { booksOf } from '../sales.ts'
+import { byTerritory } from '../sales.ts'
 import { page, whenChanged, type Sheet } from '../state.ts'
 import { showNewest } from './sales.ts'
 
-const most = 6
+const maxShown = 6
 
 /** The last weeks that anybody closed, and the one that is still open. */
 function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
   const closed = [...new Set(sheets.flatMap(sheet => (sheet.submitted_at ? sheet.week_ending : [])))].sort()
-  const shown = closed.slice(-most)
+  const shown = closed.slice(-maxShown)
   return thisWeek > (shown.at(-1) ?? '') ? [...shown, thisWeek] : shown
 }
 
@@ -25,7 +25,7 @@ const sheetHtml = (sheet: Sheet | undefined): Markup => {
 function turnedInCard(): Markup {
   const { SHEETS, TERRS, TERR, ACCTS } = page
   const ends = periodEnds(SHEETS, rnPayWeek())
-  const books = booksOf(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
+  const books = byTerritory(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
   const sheetOf = (territory: string | null, end: string) =>
     SHEETS.find(({ territory_id, week_ending }) => territory_id === territory && week_ending === end)
   const headHtml = (end: string) => {

@@ -1,7 +1,7 @@
 // What the application's own documents come to, week by week.
 import { rnCompleted, rnSnapWeekEnd, sum, type SlipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import type { Account, Told } from '../state.ts'
+import type { Account, SalesFigures } from '../state.ts'
 import type { Figures } from './figure.ts'
 
 /** By territory and week ending. */
@@ -14,7 +14,11 @@ const totalOf = (amounts: (number | null)[]) => {
 }
 
 /** An account's documents count for its present territory, also those from before it moved there. */
-export function appFigures(told: Told, accounts: Account[], values: ReadonlyMap<string, SlipValue>): AppFigures {
+export function appFigures(
+  told: SalesFigures,
+  accounts: Account[],
+  values: ReadonlyMap<string, SlipValue>,
+): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
   const weeks = told.weeks.filter(({ is_internal }) => !is_internal)
   const slips = told.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))

@@ -1,5 +1,5 @@
 // The quota tracker: a year's goals, its weeks, and what it pays.
-import { acting, boxOf } from '../../page/index.ts'
+import { boxOf, withViewLocked } from '../../page/index.ts'
 import { rnParam } from '../../session/index.ts'
 import { $, afterPrint, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
@@ -8,7 +8,7 @@ import { loadOrg } from './org.ts'
 import { wirePlan } from './plan/dialog.ts'
 import { wireSaving } from './save-week.ts'
 import { loadTerritory } from './territory.ts'
-import { wireWorkbook } from './workbook/take.ts'
+import { wireWorkbook } from './workbook/bring-in.ts'
 
 async function mount(): Promise<void> {
   $('quotas').hidden = false
@@ -35,7 +35,7 @@ function chooseYear(year: string): void {
   const address = new URL(location.href)
   address.searchParams.set('y', year)
   history.replaceState(history.state, '', address)
-  void acting('quotaBody', () => loadTerritory(year))
+  void withViewLocked('quotaBody', () => loadTerritory(year))
 }
 
 export function wireQuotas(): void {

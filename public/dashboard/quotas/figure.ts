@@ -18,12 +18,12 @@ interface Figure {
   from: 'typed' | 'workbook' | 'covered' | 'app' | null
 }
 
-const standing = ({ source, week_ending }: StoredWeek): number =>
+const precedence = ({ source, week_ending }: StoredWeek): number =>
   (source === 'typed' ? 2 : 0) + (rnIsWeekEnd(week_ending) ? 1 : 0)
 
 /** Stored rows by the week whose end is nearest to their date. Of two for one week, what was typed wins over a workbook's, then the exact date. */
 export const storedByWeek = (rows: StoredWeek[]): Map<string, StoredWeek> =>
-  new Map(rows.toSorted((a, b) => standing(a) - standing(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
+  new Map(rows.toSorted((a, b) => precedence(a) - precedence(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
 
 /** The last week that the workbook has an entry for. An entry that was corrected since still counts, one that was cleared doesn't. */
 const lastImported = ({ stored }: Known, kind: Kind): string =>

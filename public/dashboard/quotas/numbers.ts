@@ -9,30 +9,30 @@ import {
   isOnPace,
   need,
   reached,
+  type GoalProgress,
+  type Progress,
   type Quarter,
   type Reckoning,
-  type Stretch,
-  type Track,
 } from './reckon.ts'
 import type { Plan } from './years.ts'
 
 export const met = html`<span class="good">met</span>`
 export const orDash = (amount: number | null): string => (amount === null ? '—' : usd(amount))
-export const reachedOf = ({ sales, goal }: Stretch): string => pct(reached(sales, goal!))
+export const reachedOf = ({ sales, goal }: Progress): string => pct(reached(sales, goal!))
 
-export function standing(track: Track): Markup | string {
+export function paceWords(track: GoalProgress): Markup | string {
   if (isMet(track)) return met
   if (track.pace === null) return ''
   return isOnPace(track) ? html`<span class="good">on pace</span>` : html`<span class="gold">behind pace</span>`
 }
 
-function needWords(track: Track): Markup | string {
+function needWords(track: GoalProgress): Markup | string {
   const weekly = need(track)
   if (weekly === null) return track.goal === null ? '—' : 'year over'
   return weekly ? usd(weekly) : met
 }
 
-function barHtml({ sales, goal }: Track, elapsed: number): Markup | string {
+function barHtml({ sales, goal }: GoalProgress, elapsed: number): Markup | string {
   if (goal === null) return ''
   const share = reached(sales, goal)
   const full = Math.min(Math.max(share, 0), 1) * 100
@@ -41,9 +41,9 @@ function barHtml({ sales, goal }: Track, elapsed: number): Markup | string {
 }
 
 export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
-  const toDate = (track: Track, none: string) =>
+  const toDate = (track: GoalProgress, none: string) =>
     html`${track.goal === null ? none : `${reachedOf(track)} of ${usd(track.goal)}`}${barHtml(track, elapsed)}`
-  const past = ({ remaining }: Track) => `${usd(-remaining!)} past it`
+  const past = ({ remaining }: GoalProgress) => `${usd(-remaining!)} past it`
   return statsHtml([
     { label: 'Sales to date', value: usd(sales.sales), about: toDate(sales, 'no quota entered') },
     {
@@ -83,7 +83,7 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
   ])
 }
 
-function standRow(name: string, track: Track, pays: string | null): Markup {
+function standRow(name: string, track: GoalProgress, pays: string | null): Markup {
   if (track.goal === null)
     return html`<tr><td>${name}</td><td colspan="7" class="muted">not entered — press Quotas…</td></tr>`
   return html`<tr>
@@ -94,13 +94,13 @@ function standRow(name: string, track: Track, pays: string | null): Markup {
     <td class="n">${isMet(track) ? '—' : usd(track.remaining!)}</td>
     <td class="n">${needWords(track)}</td>
     <td class="n wide">${orDash(track.pace)}</td>
-    <td class="below">${standing(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
+    <td class="below">${paceWords(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
   </tr>`
 }
 
 function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
   const soFar = (rate: number | null) => `${rateOf(Number(rate))}%`
-  const worth = ({ sales: amount }: Track, rate: number | null) => usd(amount * Number(rate))
+  const worth = ({ sales: amount }: GoalProgress, rate: number | null) => usd(amount * Number(rate))
   return html`<section class="card">
     <h2>Where the year stands</h2>
     <p class="sub">${sales.gone} of ${plan.weeks} weeks finished, ${sales.left} to go. Pace is the average of the finished weeks carried over the whole year.</p>
@@ -136,11 +136,11 @@ function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
     : html`<td class="n"><span class="muted" title="${title}">${usd(bonus.amount)}</span><small>if met</small></td>`
 }
 
-const yearGap = (track: Track) => (isMet(track) ? met : orDash(track.remaining))
-const earnedCell = (track: Track, rate: number) =>
+const yearGap = (track: GoalProgress) => (isMet(track) ? met : orDash(track.remaining))
+const earnedCell = (track: GoalProgress, rate: number) =>
   html`<td class="n">${usd(earned(track, rate))}<small>earned</small></td>`
 
-const spanOf = ({ weeks }: Stretch) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
+const spanOf = ({ weeks }: Progress) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
 
 function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: number): Markup {
   const row = (quarter: Quarter, i: number) => {
@@ -173,7 +173,7 @@ function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: numb
 }
 
 /** One goal's quarters, for screens that don't hold all three side by side. */
-function narrowTable(title: string, track: Track, rate?: number): Markup {
+function narrowTable(title: string, track: GoalProgress, rate?: number): Markup {
   const hasBonus = rate !== undefined
   const row = (quarter: Quarter) => html`<tr class="${quarter.state}">
     <td>Q${quarter.n}<small>${spanOf(quarter)}</small></td>

@@ -7,9 +7,9 @@ import { page } from '../state.ts'
 import { storedByWeek } from './figure.ts'
 import { pct, usd } from './figures.ts'
 import { note } from './note.ts'
-import { met, orDash, reachedOf, standing } from './numbers.ts'
-import { readApp, readPlans, readStored, settled, unread } from './read.ts'
-import { isMet, need, reached, reckon, type Reckoning, type Track } from './reckon.ts'
+import { met, orDash, paceWords, reachedOf } from './numbers.ts'
+import { readApp, readCommon, readPlans, readStored, whyUnread } from './read.ts'
+import { isMet, need, reached, reckon, type GoalProgress, type Reckoning } from './reckon.ts'
 import { quotas } from './state.ts'
 import { pickPlan, planWeeks } from './years.ts'
 
@@ -21,7 +21,7 @@ interface Line {
 }
 
 async function read(): Promise<{ lines: Line[]; short: string[] } | { why: string }> {
-  const [plans] = await Promise.all([readPlans(), settled()])
+  const [plans] = await Promise.all([readPlans(), readCommon()])
   if (plans.error) return { why: plans.error.message }
   const plansOf = grouped(plans.data, ({ territory_id }) => territory_id)
   const chosen = page.MYTERRS.map(territory => ({
@@ -42,7 +42,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
     }
     return { ...territory, year: plan.fiscal_year, reckoning: reckon(plan, known, rnToday(), quotas.TERMS.q_weights) }
   })
-  const short = [unread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents']
+  const short = [whyUnread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents']
   return { lines, short: short.filter(what => what !== false) }
 }
 
@@ -76,7 +76,7 @@ function tilesHtml(lines: Line[]): Markup {
   ])
 }
 
-const goalCells = (track: Track): Markup =>
+const goalCells = (track: GoalProgress): Markup =>
   track.goal === null
     ? html`<td class="n">—</td><td class="n">—</td>`
     : html`<td class="n">${usd(track.goal)}</td><td class="n">${isMet(track) ? met : reachedOf(track)}</td>`
@@ -88,7 +88,7 @@ function rowHtml({ id, name, year, reckoning }: Line): Markup {
   return html`<tr>
     ${link}<td>${year}</td><td class="n">${usd(sales.sales)}</td>${goalCells(sales)}${goalCells(bonus)}
     <td class="n">${orDash(need(sales) || null)}</td><td class="n">${orDash(sales.pace)}</td>
-    <td>${sales.goal !== null && standing(sales)}</td><td class="n">${usd(oem.sales)}</td>${goalCells(oem)}
+    <td>${sales.goal !== null && paceWords(sales)}</td><td class="n">${usd(oem.sales)}</td>${goalCells(oem)}
   </tr>`
 }
 

@@ -1,9 +1,9 @@
 // What the quota tracker reads.
-import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { filedWithin } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { readTold } from '../read.ts'
+import { readSales } from '../read.ts'
 import { price } from '../slips.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
@@ -11,7 +11,8 @@ import { quotas } from './state.ts'
 import { termColumns, termsOf } from './terms.ts'
 
 /** Why an answer can't be relied on; null when it can. */
-export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
+export const whyUnread = (answer: ReadResult): string | null =>
+  isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL)
 
 /** Reads the distributor's own terms; until then the usual ones apply. Answers whether they are known. */
 export async function readTerms(): Promise<boolean> {
@@ -20,23 +21,23 @@ export async function readTerms(): Promise<boolean> {
     .select(termColumns)
     .eq('distributor_id', page.ME!.distributor_id!)
     .maybeSingle()
-  quotas.TERMS_ERR = unread(answer)
+  quotas.TERMS_ERR = whyUnread(answer)
   if (!answer.error) assign(quotas, termsOf(answer.data))
   return quotas.TERMS_ERR === null
 }
 
-async function readRight(): Promise<boolean> {
+async function readMaySet(): Promise<boolean> {
   const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' }, { get: true })
   quotas.CAN_SET = data === true
   return !error
 }
 
-let asked: Promise<void> | undefined
+let readingCommon: Promise<void> | undefined
 
 /** Reads what is the same for every year. That happens once, and after a failure again with the next year. */
-export const settled = (): Promise<void> =>
-  (asked ??= Promise.all([readTerms(), readRight()]).then(known => {
-    if (known.includes(false)) asked = undefined
+export const readCommon = (): Promise<void> =>
+  (readingCommon ??= Promise.all([readTerms(), readMaySet()]).then(known => {
+    if (known.includes(false)) readingCommon = undefined
   }))
 
 /** All that the login may see, or one territory's, the earliest year first. */
@@ -55,7 +56,7 @@ export const readStored = (weeks: string[], territory?: string) =>
   })
 
 export async function readApp(weeks: string[], territory?: string): Promise<{ app: AppFigures; error: string | null }> {
-  const told = await readTold(client, ...filedWithin({ list: weeks }), territory ?? null)
+  const told = await readSales(client, ...filedWithin({ list: weeks }), territory ?? null)
   const unpriced = await price(told.data.slips)
   return { app: appFigures(told.data, page.ACCTS, page.OEMV), error: told.error?.message ?? unpriced }
 }

@@ -4,24 +4,25 @@ import { figure, type Kind, type Known } from './figure.ts'
 import { planWeeks, quartersOf, type Plan } from './years.ts'
 
 /** Some weeks of a year against their goal. A week is over the day after its end. */
-export interface Stretch {
+export interface Progress {
   weeks: string[]
   sales: number
   goal: number | null
   /** Below 0 once the goal is exceeded. */
   remaining: number | null
+  /** How many of the weeks are over, and how many are left. */
   gone: number
   left: number
   /** Of the weeks that are over. */
   average: number | null
 }
 
-export interface Quarter extends Stretch {
+export interface Quarter extends Progress {
   n: number
   state: 'over' | 'now' | 'ahead'
 }
 
-export interface Track extends Stretch {
+export interface GoalProgress extends Progress {
   quarters: Quarter[]
   /** What the year comes to if it goes on as it has. */
   pace: number | null
@@ -29,16 +30,16 @@ export interface Track extends Stretch {
 
 export interface Reckoning {
   /** The sales and the bonus quota are two goals for the same sales. */
-  sales: Track
-  bonus: Track
-  oem: Track
+  sales: GoalProgress
+  bonus: GoalProgress
+  oem: GoalProgress
   /** How much of the year is over. */
   elapsed: number
 }
 
 type AmountOf = (week: string) => number | null
 
-function stretch(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Stretch {
+function stretch(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Progress {
   const over = weeks.filter(week => week < today)
   const sales = sum(weeks.map(amountOf))
   return {
@@ -61,7 +62,7 @@ function stateOf(weeks: string[], today: string): Quarter['state'] {
 export function reckon(plan: Plan, known: Known, today: string, usual: number[]): Reckoning {
   const weeks = planWeeks(plan)
   const shares = plan.q_weights ?? usual
-  const track = (kind: Kind, quota: number | null): Track => {
+  const progressOf = (kind: Kind, quota: number | null): GoalProgress => {
     const goal = quota === null ? null : Number(quota)
     const amountOf = (week: string) => figure(week, kind, known).value
     const year = stretch(weeks, goal, amountOf, today)
@@ -71,24 +72,24 @@ export function reckon(plan: Plan, known: Known, today: string, usual: number[])
     })
     return { ...year, quarters, pace: year.average === null ? null : year.average * weeks.length }
   }
-  const sales = track('sales', plan.quota)
+  const sales = progressOf('sales', plan.quota)
   return {
     sales,
-    bonus: track('sales', plan.bonus_quota),
-    oem: track('oem_sales', plan.oem_quota),
+    bonus: progressOf('sales', plan.bonus_quota),
+    oem: progressOf('oem_sales', plan.oem_quota),
     elapsed: sales.gone / weeks.length,
   }
 }
 
-export const isMet = ({ remaining }: Pick<Stretch, 'remaining'>): boolean => remaining !== null && remaining <= 0
+export const isMet = ({ remaining }: Pick<Progress, 'remaining'>): boolean => remaining !== null && remaining <= 0
 
-export const isOnPace = ({ pace, goal }: Track): boolean => pace !== null && goal !== null && pace >= goal
+export const isOnPace = ({ pace, goal }: GoalProgress): boolean => pace !== null && goal !== null && pace >= goal
 
 /** How much of a goal is there; a goal of nothing is reached from the start. */
 export const reached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
 
 /** What each week left has to bring; null without a goal, and when no week is left. */
-export function need({ remaining, left }: Pick<Stretch, 'remaining' | 'left'>): number | null {
+export function need({ remaining, left }: Pick<Progress, 'remaining' | 'left'>): number | null {
   if (remaining === null) return null
   if (remaining <= 0) return 0
   return left ? remaining / left : null
@@ -107,5 +108,5 @@ export function bonusOf(quarter: Quarter, rate: number): Bonus | null {
   return { amount: quarter.sales * rate, state }
 }
 
-export const earned = ({ quarters }: Track, rate: number): number =>
+export const earned = ({ quarters }: GoalProgress, rate: number): number =>
   sum(quarters.filter(isMet).map(({ sales }) => sales * rate))

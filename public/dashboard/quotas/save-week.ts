@@ -1,19 +1,19 @@
 // Saves a week's figure as soon as its box is left.
-import { saveRows, standsNow, TYPE_AGAIN } from '../../data/index.ts'
-import { client, grid, guard, tell } from '../../page/index.ts'
+import { saveRows, sayValueNow, TYPE_AGAIN } from '../../data/index.ts'
+import { client, guardUnsavedWork, tell, wireGridKeys } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { $, html, rnConfirm, rnLoading, type Markup } from '../../theme/index.ts'
 import { warning } from '../figures.ts'
 import { page } from '../state.ts'
 import type { Kind, StoredWeek } from './figure.ts'
-import { boxKey, hold, quotas } from './state.ts'
+import { boxKey, keepStored, quotas } from './state.ts'
 import { drawFigures } from './territory.ts'
 import { shownIn, storedOf } from './weeks.ts'
 
 /** Saves under way, by week: its two figures are one row, whose answers must come in order. */
-const turns = new Map<string, Promise<void>>()
+const lastSaves = new Map<string, Promise<void>>()
 
-const placeOf = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
+const weekAndKind = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
 
 /** The number in a box; null when it is blank, NaN when it can't be read, as with a lone "-", which must not clear the figure. */
 function figureIn({ value, validity }: HTMLInputElement): number | null {
@@ -32,7 +32,7 @@ function write(week: string, kind: Kind, value: number | null) {
     along: { source: 'typed' },
     rest: { distributor_id: page.ME!.distributor_id! },
   }
-  return saveRows(client, 'rn_sales_weeks', [row], (_, stands) => standsNow('the figure', stands), TYPE_AGAIN)
+  return saveRows(client, 'rn_sales_weeks', [row], (_, stands) => sayValueNow('the figure', stands), TYPE_AGAIN)
 }
 
 function savedWords(kind: Kind, week: string, value: number | null): Markup {
@@ -42,81 +42,83 @@ function savedWords(kind: Kind, week: string, value: number | null): Markup {
       ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
       : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
   // This message replaces the one about an earlier failure, so those weeks are named again.
-  const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(one => !turns.has(one))
+  const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(
+    one => !lastSaves.has(one),
+  )
   return html`${words}${failed.length > 0 && html` ${warning(`Not saved yet: ${failed.sort().map(usDate).join(', ')}.`)}`}`
 }
 
 const mayBeNegative = (value: number, week: string) =>
   rnConfirm(
     `${money(value)} for the week ending ${usDate(week)} is negative. Keep it? (A week of net credits can be.)`,
-    { costs: true },
+    { isCostly: true },
   )
 
 /** Puts the stored figure back into the box, and selects it if somebody is in there. */
 function restore(box: HTMLInputElement): void {
-  const { week, kind } = placeOf(box)
+  const { week, kind } = weekAndKind(box)
   box.value = shownIn(week, kind)
   if (box === document.activeElement) box.select()
 }
 
 /** Saves a figure. `text` is what the box held when it was left, `value` the number that it means. */
 async function save(box: HTMLInputElement, text: string, value: number | null): Promise<void> {
-  const { week, kind } = placeOf(box)
+  const { week, kind } = weekAndKind(box)
   const key = boxKey(week, kind)
   const isLast = () => quotas.typed.get(key) === text
   // The box was typed in again: that save comes next.
   if (!isLast()) return
-  const settle = () => {
+  const forgetTyped = () => {
     if (isLast()) quotas.typed.delete(key)
   }
   const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
-  const isLeft = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
-  const { data, error, others } = isLeft ? { data: [], error: null } : await write(week, kind, value)
+  const isNotSent = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
+  const { data, error, others } = isNotSent ? { data: [], error: null } : await write(week, kind, value)
   if (others) {
     // The box shows what somebody else has put there.
     const stored = quotas.stored.get(week) ?? { week_ending: week, sales: null, oem_sales: null }
-    hold({ ...stored, [kind]: others[0]!.stands ?? null } as StoredWeek)
-    settle()
+    keepStored({ ...stored, [kind]: others[0]!.stands ?? null } as StoredWeek)
+    forgetTyped()
     if (box.value === text) restore(box)
     drawFigures()
   }
   if (error) return tell('wkMsg', `Could not save the week ending ${usDate(week)}: ${error.message}`)
-  settle()
+  forgetTyped()
   const [saved] = data!
   if (!saved) {
     if (box.value === text) restore(box)
     return
   }
   quotas.saved.push(saved)
-  hold(saved)
+  keepStored(saved)
   drawFigures()
   tell('wkMsg', savedWords(kind, week, saved[kind]), 'ok')
 }
 
-function leave(box: HTMLInputElement): void {
-  const { week, kind } = placeOf(box)
+function onBoxLeft(box: HTMLInputElement): void {
+  const { week, kind } = weekAndKind(box)
   const [text, value] = [box.value, figureIn(box)]
   quotas.typed.set(boxKey(week, kind), text)
-  const turn = (turns.get(week) ?? Promise.resolve())
+  const turn = (lastSaves.get(week) ?? Promise.resolve())
     .then(() => save(box, text, value))
     .finally(() => {
-      if (turns.get(week) === turn) turns.delete(week)
+      if (lastSaves.get(week) === turn) lastSaves.delete(week)
     })
-  turns.set(week, turn)
+  lastSaves.set(week, turn)
 }
 
 /** Whether the box in use holds a figure that is not saved. */
 function isTyping(): boolean {
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement) || !$('weekRows').contains(box)) return false
-  const { week, kind } = placeOf(box)
+  const { week, kind } = weekAndKind(box)
   return figureIn(box) !== storedOf(week, kind)
 }
 
 /** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   rnLoading(true)
-  await Promise.all(turns.values()).finally(() => rnLoading(false))
+  await Promise.all(lastSaves.values()).finally(() => rnLoading(false))
   return (
     !quotas.typed.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome weeks could not be saved, and will be lost.', {
@@ -129,11 +131,11 @@ async function mayGo(): Promise<boolean> {
 
 export function wireSaving(): void {
   const rows = $('weekRows')
-  grid(rows, { left: leave })
+  wireGridKeys(rows, { onDone: onBoxLeft })
   // What could not be saved is tried again when its box is left again.
   rows.addEventListener('focusout', ({ target }) => {
-    const { week, kind } = placeOf(target as HTMLInputElement)
-    if (week && quotas.typed.has(boxKey(week, kind)) && !turns.has(week)) leave(target as HTMLInputElement)
+    const { week, kind } = weekAndKind(target as HTMLInputElement)
+    if (week && quotas.typed.has(boxKey(week, kind)) && !lastSaves.has(week)) onBoxLeft(target as HTMLInputElement)
   })
-  guard({ isDirty: () => quotas.typed.size > 0 || isTyping(), ask: mayGo })
+  guardUnsavedWork({ isDirty: () => quotas.typed.size > 0 || isTyping(), ask: mayGo })
 }

@@ -24,7 +24,7 @@ export const quotas = {
 }
 
 /** Keeps a stored week. One without either figure counts as not stored, in the database as well. */
-export function hold(row: StoredWeek): void {
+export function keepStored(row: StoredWeek): void {
   const week = rnSnapWeekEnd(row.week_ending)
   if (row.sales === null && row.oem_sales === null) quotas.stored.delete(week)
   else quotas.stored.set(week, row)

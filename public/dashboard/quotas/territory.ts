@@ -7,9 +7,9 @@ import { page } from '../state.ts'
 import { storedByWeek } from './figure.ts'
 import { note } from './note.ts'
 import { numbersHtml, tilesHtml } from './numbers.ts'
-import { readApp, readPlans, readStored, settled, unread } from './read.ts'
+import { readApp, readCommon, readPlans, readStored, whyUnread } from './read.ts'
 import { reckon } from './reckon.ts'
-import { hold, quotas } from './state.ts'
+import { keepStored, quotas } from './state.ts'
 import { drawWeeks } from './weeks.ts'
 import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './years.ts'
 
@@ -25,7 +25,7 @@ interface Found {
 async function read(wanted: string | number | null): Promise<Found | { why: string }> {
   const territory = page.TERR!.id
   quotas.saved = []
-  const [plans] = await Promise.all([readPlans(territory), settled()])
+  const [plans] = await Promise.all([readPlans(territory), readCommon()])
   if (plans.error) return { why: plans.error.message }
   const PLAN = pickPlan(plans.data, rnToday(), wanted)
   const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
@@ -36,7 +36,7 @@ async function read(wanted: string | number | null): Promise<Found | { why: stri
     ...found,
     stored: storedByWeek(stored.data),
     app: own.app.get(territory) ?? new Map(),
-    short: [unread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents'].filter(
+    short: [whyUnread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents'].filter(
       what => what !== false,
     ),
   }
@@ -91,7 +91,7 @@ function yearWords(plan: Plan): string {
     .join(' ')
 }
 
-const managed = html`<h2>No quotas entered yet</h2>
+const noQuotas = html`<h2>No quotas entered yet</h2>
   <p class="sub">This territory's sales, bonus and OEM quotas have not been entered. Here they are set by management; once they are in, this page tracks them against what Fieldhand invoices, week by week, with nothing for you to type.</p>`
 
 function setUpHtml(): Markup {
@@ -113,10 +113,10 @@ export const loadTerritory = newest(read, found => {
   }
   const { short, ...known } = found
   assign(quotas, known)
-  quotas.saved.forEach(hold)
+  quotas.saved.forEach(keepStored)
   drawHead()
   tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')
-  if (!quotas.PLAN) return note(quotas.CAN_SET ? setUpHtml() : managed)
+  if (!quotas.PLAN) return note(quotas.CAN_SET ? setUpHtml() : noQuotas)
   note(null)
   $('weeks').hidden = false
   $('quotaSub').textContent = yearWords(quotas.PLAN)

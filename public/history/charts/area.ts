@@ -50,7 +50,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
     curN > fairN &&
     html`<polyline points="${points(cur.slice(from, curN), from)}" fill="none" stroke="${accent}" stroke-width="2" stroke-dasharray="3 4" opacity=".7" />`
 
-  const reading = (i: number): Markup => {
+  const tipWords = (i: number): Markup => {
     const [now, before] = [cur[i] ?? 0, prev[i] ?? 0]
     const change = !!now && !!before && i < fairN && html` ${pctCell(pct(now, before))}`
     return html`<b>${MON[i]}</b>
@@ -58,10 +58,10 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
       ${before !== 0 && html`<br><span class="muted">${year - 1}: ${usd(before)}</span>${change}`}
       ${i < curN && i >= fairN && html`<br><span class="gold">${fairN ? 'a partial month, left out of the year to date' : 'not compared yet'}</span>`}`
   }
-  const heard = (months: readonly number[]) => months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')
+  const readAloud = (months: readonly number[]) => months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')
 
   return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img"
-    aria-label="${year}: ${heard(cur.slice(0, curN))}. ${year - 1}: ${heard(prev)}.">
+    aria-label="${year}: ${readAloud(cur.slice(0, curN))}. ${year - 1}: ${readAloud(prev)}.">
     ${gridLines(left, width - right, most, y)}
     ${MON.map((name, i) => html`<text x="${x(i)}" y="${height - 8}" text-anchor="middle">${width < 430 ? name[0] : name}</text>`)}
     ${lastYear}${thisYear}${partial}
@@ -69,7 +69,7 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
     ${MON.map(
       (_, i) =>
         (i < curN || !!prev[i]) &&
-        html`<rect x="${px(x(i) - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent"${tipAttr(reading(i))}/>`,
+        html`<rect x="${px(x(i) - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent"${tipAttr(tipWords(i))}/>`,
     )}
   </svg>`
 }

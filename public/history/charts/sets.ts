@@ -1,5 +1,5 @@
 // The cards on a set of dealers: their shares, who grows or declines, and who leads.
-import { digits } from '../../session/index.ts'
+import { withCommas } from '../../session/index.ts'
 import { capital, html, type Markup } from '../../theme/index.ts'
 import {
   DIR,
@@ -42,7 +42,12 @@ export function shares(
 
 export function shareCard(title: Markup | string, sub: string, rows: Ranked[], word: string): Markup {
   const some = byYtd(rows.filter(({ ytd }) => ytd > 0))
-  const ring = donut(chartWidth('narrow'), shares(some, 8, 'more'), usdK(total(some)), `${digits(some.length)} ${word}`)
+  const ring = donut(
+    chartWidth('narrow'),
+    shares(some, 8, 'more'),
+    usdK(total(some)),
+    `${withCommas(some.length)} ${word}`,
+  )
   return card('hShare', title, sub, ring)
 }
 
@@ -52,12 +57,12 @@ export function moversCard({ rows, label, year }: Report): Markup {
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
-  const all = digits([...counts.values()].reduce((sum, count) => sum + count, 0))
+  const all = withCommas([...counts.values()].reduce((sum, count) => sum + count, 0))
   const isOpen = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0
     const { label: words, colour } = DIR[dir]
-    const text = digits(value)
+    const text = withCommas(value)
     const way = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
     return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${all}`, ...way }
   })

@@ -4,7 +4,7 @@ import { changed, whenChanged } from '../changed.ts'
 import { page } from '../state.ts'
 
 /** In milliseconds: how long the words stay after a tap, and how long the window has to keep its size before the charts are drawn for it. */
-const [hold, calm] = [2500, 250]
+const [tipTime, resizePause] = [2500, 250]
 
 export function wireTips(): void {
   const tip = element(html`<div id="vizTip" class="noprint" aria-hidden="true"></div>`)
@@ -35,8 +35,8 @@ export function wireTips(): void {
     const source = sourceOf(event)
     if (!source || source.closest('.click')) return
     show(event, source)
-    heldUntil = Date.now() + hold
-    setTimeout(() => Date.now() >= heldUntil && hide(), hold + 100)
+    heldUntil = Date.now() + tipTime
+    setTimeout(() => Date.now() >= heldUntil && hide(), tipTime + 100)
   })
   document.addEventListener('scroll', hide, { capture: true, passive: true })
   whenChanged(['drawn'], hide)
@@ -57,6 +57,6 @@ function keepWidth(): void {
       if (!isOther || !page.YEARS.length || document.querySelector('.card.rnScreen')) return
       const { scrollX, scrollY } = window
       void changed('report').then(() => scrollTo(scrollX, scrollY))
-    }, calm)
+    }, resizePause)
   })
 }

@@ -46,7 +46,7 @@ export function trendCard(report: Report): Markup {
     { year: year - 1, months: prev, colour: '#7a8fa8' },
     { year: year - 2, months: prev2, colour: '#4a5a6e' },
   ]
-  const months = { ...known(report, isGuide ? cur : null), ...(isPart && { fairN: 0 }) }
+  const months = { ...monthsShown(report, isGuide ? cur : null), ...(isPart && { fairN: 0 }) }
   const drawing = isBars()
     ? html`${yearBars(series)}${legend(...series.map(({ year, colour }) => [String(year), colour] as const))}`
     : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...months })}
@@ -56,12 +56,15 @@ export function trendCard(report: Report): Markup {
 }
 
 /** `curN`: how many months of the year are drawn. `fairN`: how many of them can be compared. */
-function known({ year, upto, isUnread }: Report, reported: readonly number[] | null): { curN: number; fairN: number } {
+function monthsShown(
+  { year, upto, isUnread }: Report,
+  reported: readonly number[] | null,
+): { curN: number; fairN: number } {
   if (year !== page.YEARS[0]) return { curN: 12, fairN: 12 }
   // Dealers report their sales later than their purchases are invoiced: a month that nobody has reported yet is not 0.
-  const told = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
-  const last = Math.min(told, lastDataMonth(year))
+  const reportedMonths = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
+  const last = Math.min(reportedMonths, lastDataMonth(year))
   // If a dealer's documents were not read, nothing is known about the time after its last month here.
   if (!reported && isUnread && (chosen.dealer || !page.LIVE.isRead)) return { curN: last, fairN: last }
-  return { curN: Math.min(told, Math.max(upto, last)), fairN: upto }
+  return { curN: Math.min(reportedMonths, Math.max(upto, last)), fairN: upto }
 }

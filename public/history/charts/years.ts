@@ -25,10 +25,10 @@ export function yearBars(series: Series[]): Markup {
         html`<rect x="${px(i * slot + 3 + s * bar)}" y="${y(months[i]!)}" width="${px(Math.max(1, bar - 1))}"
           height="${px(base - y(months[i]!))}" fill="${colour}"><title>${MON[i]} ${year}: ${usd(months[i])}</title></rect>`,
     )
-  const heard = series.map(
+  const readAloud = series.map(
     ({ year, months }) => `${year}: ${months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')}.`,
   )
-  return html`<div class="years" role="img" aria-label="${heard.join(' ')}">
+  return html`<div class="years" role="img" aria-label="${readAloud.join(' ')}">
     <svg class="viz" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
       ${scale.map(value => html`<line class="grid" x1="0" x2="${width}" y1="${y(value)}" y2="${y(value)}" />`)}
       ${MON.map((_, i) => month(i))}

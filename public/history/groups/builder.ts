@@ -1,5 +1,5 @@
 // The panel in which people put together groups of dealers.
-import { acting, boxOf, guard, tell } from '../../page/index.ts'
+import { boxOf, guardUnsavedWork, tell, withViewLocked } from '../../page/index.ts'
 import { askDiscard, rnCanWork } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../theme/index.ts'
 import { pushRung } from '../address.ts'
@@ -9,9 +9,9 @@ import { chosen, page, type Dealer, type Group } from '../state.ts'
 import { chooseGroup, groupOf, loadGroups } from './groups.ts'
 import { deleteGroup, saveGroup, type Draft } from './save.ts'
 
-let draft: Draft = begin(null)
+let draft: Draft = newDraft(null)
 
-function begin(group: Group | null): Draft {
+function newDraft(group: Group | null): Draft {
   return {
     id: group?.id ?? crypto.randomUUID(),
     saved: group,
@@ -33,7 +33,7 @@ const mayGo = async (): Promise<boolean> => !isChanged() || askDiscard()
 
 async function open(group: Group | null): Promise<void> {
   if (!(await mayGo())) return
-  draft = begin(group)
+  draft = newDraft(group)
   $('groupPanel').hidden = false
   $('groupPanel').querySelector<HTMLElement>('.members')!.hidden = !rnCanWork(page.ME?.role)
   boxOf('groupName').value = draft.name
@@ -58,19 +58,19 @@ function drawList(): void {
   draw($('groupList'), page.GROUPS.length ? html`${page.GROUPS.map(entry)}` : html`<p class="muted">None yet.</p>`)
 }
 
-function found(): Dealer[] {
+function dealersFound(): Dealer[] {
   const text = boxOf('groupFind').value.trim().toLowerCase()
   const showing = boxOf('groupShowing').value
   return [...page.DEALERS.values()]
     .filter(({ name, manufacturer, dealer_group, segment }) => {
-      const isMeant = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
-      return isMeant && (!showing || segment === showing)
+      const isMatch = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
+      return isMatch && (!showing || segment === showing)
     })
     .sort((a, b) => a.name.localeCompare(b.name))
 }
 
 function drawDealers(): void {
-  const dealers = found()
+  const dealers = dealersFound()
   const facts = ({ terr, segment, manufacturer, dealer_group }: Dealer): string =>
     [terr, segment, manufacturer, dealer_group].filter(Boolean).join(' · ')
   const row = (dealer: Dealer): Markup =>
@@ -97,7 +97,7 @@ function tick(boxes: Iterable<HTMLInputElement>, on?: boolean): void {
 const tickAll = (on: boolean) => tick($('groupDealers').querySelectorAll('input'), on)
 
 /** The report of one group, from its top. */
-function show(id: string | null): Promise<void> {
+function showGroup(id: string | null): Promise<void> {
   $('groupPanel').hidden = true
   chooseGroup(id)
   assign(chosen, { terr: null, dealer: null, product: null })
@@ -110,13 +110,13 @@ async function save(): Promise<void> {
   const { problem, saved } = await saveGroup(draft)
   if (problem) return tell('groupMsg', `Could not save: ${problem}${/[.!?]$/.test(problem) ? '' : '.'}`)
   await loadGroups(saved)
-  await show(page.GROUPS.find(({ name }) => name === saved!.name)?.id ?? null)
+  await showGroup(page.GROUPS.find(({ name }) => name === saved!.name)?.id ?? null)
 }
 
 async function remove(): Promise<void> {
   const { saved } = draft
   if (!(await rnConfirm(`Delete the group "${saved!.name}"? The dealers stay; only the list goes.`))) return
-  const problem = await acting('groupPanel', () => deleteGroup(saved!))
+  const problem = await withViewLocked('groupPanel', () => deleteGroup(saved!))
   if (problem) return tell('groupMsg', `Could not delete: ${problem}`)
   page.GROUPS = page.GROUPS.filter(({ id }) => id !== saved!.id)
   await loadGroups()
@@ -133,7 +133,7 @@ export function wireGroups(): void {
   })
   $('groupList').addEventListener('click', async event => {
     const button = (event.target as Element).closest('button')
-    if (button && (await mayGo())) await show(button.value)
+    if (button && (await mayGo())) await showGroup(button.value)
   })
   $('groupNew').addEventListener('click', () => void open(null))
   $('groupClose').addEventListener('click', () => void close())
@@ -144,7 +144,7 @@ export function wireGroups(): void {
   $('groupDealers').addEventListener('change', event => tick([event.target as HTMLInputElement]))
   $('groupAll').addEventListener('click', () => tickAll(true))
   $('groupNone').addEventListener('click', () => tickAll(false))
-  $('groupSave').addEventListener('click', () => void acting('groupPanel', save))
+  $('groupSave').addEventListener('click', () => void withViewLocked('groupPanel', save))
   $('groupDelete').addEventListener('click', () => void remove())
-  guard({ isDirty: isChanged, ask: askDiscard })
+  guardUnsavedWork({ isDirty: isChanged, ask: askDiscard })
 }

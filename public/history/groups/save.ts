@@ -1,6 +1,6 @@
 // Saves and deletes groups of dealers.
 import { REMOVE_AGAIN, saveRows } from '../../data/index.ts'
-import { client, creation, refusal } from '../../page/index.ts'
+import { client, insertRefusal, refusal } from '../../page/index.ts'
 import { page, type Group } from '../state.ts'
 
 export interface Draft {
@@ -25,7 +25,7 @@ export async function saveGroup({ id, saved, name, members }: Draft): Promise<Ou
   if (!saved) {
     const made = { ...now, id, distributor_id, created_by: page.ME!.id!, updated_at: new Date().toISOString() }
     const answer = await groups().insert(made).select()
-    const problem = creation(answer)
+    const problem = insertRefusal(answer)
     return problem ? { problem } : { problem, saved: answer.data?.[0] ?? made }
   }
   const { data, error } = await groups().select().eq('id', id)

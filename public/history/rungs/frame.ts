@@ -23,6 +23,6 @@ export const tile = (key: string, value: Markup | string, line: string): Markup 
   html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
 
 /** Marks the chosen button of a switch. */
-export function press(id: string, value: string): void {
+export function markChosen(id: string, value: string): void {
   for (const button of $(id).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
 }

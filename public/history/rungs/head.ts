@@ -1,5 +1,5 @@
 // The head of the report: its title and path, how the year compares, and what can be chosen.
-import { digits } from '../../session/index.ts'
+import { withCommas } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'
 import {
@@ -22,7 +22,7 @@ import type { Report } from '../report.ts'
 import { productName, segmentOf } from '../rows.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
-import { press, tile } from './frame.ts'
+import { markChosen, tile } from './frame.ts'
 
 export function drawHead(report: Report): void {
   drawChoices()
@@ -35,15 +35,15 @@ export function drawPlace(): void {
   $('title').textContent = title()
   $('everySheet').textContent = page.VIEW === 'store' ? `${storeName()} — ${title()}` : title()
   draw($('crumb'), crumb())
-  drawWays()
+  drawLinks()
 }
 
 function drawChoices(): void {
   for (const id of ['metricSeg', 'yearPick']) $(id).hidden = false
   const segments = new Set([...page.DEALERS.values()].map(segmentOf))
   $('segSeg').hidden = page.VIEW !== 'report' || !!chosen.dealer || !!chosen.group || segments.size < 2
-  press('segSeg', chosen.segment ?? 'all')
-  press('metricSeg', chosen.metric)
+  markChosen('segSeg', chosen.segment ?? 'all')
+  markChosen('metricSeg', chosen.metric)
   $('metricSeg').querySelector<HTMLButtonElement>('[value=revenue]')!.disabled = !page.SOLD.isRead
   redraw($('year'), html`${page.YEARS.map(year => html`<option>${year}</option>`)}`)
   $<HTMLSelectElement>('year').value = String(chosen.year)
@@ -86,7 +86,7 @@ function tiles(report: Report): Markup {
       : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
     isHidden(calls)
       ? tile('Calls', '—', unread)
-      : tile('Calls', digits(calls), `visits on the cards${documents}, ${year}`),
+      : tile('Calls', withCommas(calls), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),
   ]}`
 }
@@ -99,7 +99,7 @@ function whoTile(count: number): Markup {
   if (dealer) return tile(segmentOf(dealer) === 'independent' ? 'Shop' : 'Dealer', dealer.name, where)
   return page.VIEW === 'stores'
     ? tile('Stores', String(count), `with card history, of ${page.STORES.length} you oversee`)
-    : tile(segWords().title, digits(count), where)
+    : tile(segWords().title, withCommas(count), where)
 }
 
 const groupName = (): string => groupOf(chosen.group)?.name ?? ''
@@ -140,7 +140,7 @@ function crumb(): Markup {
 }
 
 /** Back, and the way to a dealer's account. */
-function drawWays(): void {
+function drawLinks(): void {
   const isToAccount = page.VIEW === 'rep' && !chosen.product
   $('backUp').hidden = !isToAccount && (page.VIEW === 'report' || !chosen.product)
   $('backUp').textContent = isToAccount ? '‹ Back to the account' : '‹ Back'

@@ -1,13 +1,13 @@
 // The card with the ranked list, one for each kind of set: territories, accounts, stores.
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
-import { dirNote, dirPass, segPlural, segWords, spanWords, together, type Ranked } from '../figures.ts'
+import { addUp, dirNote, dirPass, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
 import type { Report } from '../report.ts'
 import { chosen, page } from '../state.ts'
 import { card } from './frame.ts'
 import { byYtd, rankedTable } from './tables.ts'
 
 /** How many more accounts each press shows. */
-export const step = 50
+export const rowsPerPress = 50
 
 const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
 
@@ -15,9 +15,7 @@ const compared = ({ year }: Report): string => `Same months ${year - 1} beside i
 export function terrRows({ rows }: Report): Ranked[] {
   return [...grouped(rows, row => row.terr)]
     .flatMap(([terr, own]) =>
-      terr
-        ? { name: terr, label: `Territory ${terr}`, dealers: own.length, terr, data: { terr }, ...together(own) }
-        : [],
+      terr ? { name: terr, label: `Territory ${terr}`, dealers: own.length, terr, data: { terr }, ...addUp(own) } : [],
     )
     .sort((a, b) => (a.name < b.name ? -1 : 1))
 }
@@ -53,7 +51,7 @@ export function topCard(report: Report): Markup {
   const more =
     left > 0 &&
     html`<p class="row noprint">
-      <button type="button" class="btn" data-more>See ${Math.min(left, step)} more</button>
+      <button type="button" class="btn" data-more>See ${Math.min(left, rowsPerPress)} more</button>
     </p>`
   return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${more}`, control)
 }

@@ -6,11 +6,11 @@ import { chooseByAddress, pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
 import { setSegment } from '../segment.ts'
 import { chosen, page, type Direction, type Metric, type Segment } from '../state.ts'
-import { step } from './ranked.ts'
+import { rowsPerPress } from './ranked.ts'
 
 /** Shows the chosen rung of the report, from its top and with all its dealers. */
 export async function showRung(): Promise<void> {
-  assign(chosen, { direction: null, more: step })
+  assign(chosen, { direction: null, more: rowsPerPress })
   rnScreenShutAll()
   pushRung()
   await changed('report')
@@ -22,7 +22,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   if (dir) {
     chosen.direction = chosen.direction === dir ? null : (dir as Direction)
     if (chosen.direction) chosen.top = 'acct'
-    chosen.more = step
+    chosen.more = rowsPerPress
     return void changed('report')
   }
   const found = page.DEALERS.get(dealer ?? '')
@@ -35,7 +35,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
 }
 
 /** Goes up to a rung that was pressed in the path above the title. */
-function climb(to: string): void {
+function goUp(to: string): void {
   if (to === 'all') {
     assign(chosen, { terr: null, dealer: null, group: null })
     page.MEMBERS = new Set()
@@ -54,10 +54,10 @@ function goBack(): void {
 }
 
 /** Handles buttons of the report that don't lead down. Answers whether one of them was pressed. */
-function choose(button: HTMLButtonElement | null): boolean {
+function changeView(button: HTMLButtonElement | null): boolean {
   if (button?.dataset.all !== undefined) chosen.direction = null
-  else if (button?.dataset.more !== undefined) chosen.more += step
-  else if (button?.closest('[data-top]')) assign(chosen, { top: button.value as typeof chosen.top, more: step })
+  else if (button?.dataset.more !== undefined) chosen.more += rowsPerPress
+  else if (button?.closest('[data-top]')) assign(chosen, { top: button.value as typeof chosen.top, more: rowsPerPress })
   else if (button?.closest('[data-chart]')) setChartMode(button.value)
   else return false
   void changed('report')
@@ -65,18 +65,18 @@ function choose(button: HTMLButtonElement | null): boolean {
 }
 
 export function wireSteps(): void {
-  const follow = (event: Event) => {
+  const onPress = (event: Event) => {
     const target = event.target as Element
-    if (target.closest('a') || choose(target.closest('button'))) return
+    if (target.closest('a') || changeView(target.closest('button'))) return
     const way = target.closest<HTMLElement | SVGElement>('.click')
     if (way) drill(way.dataset)
   }
-  $('body').addEventListener('click', follow)
+  $('body').addEventListener('click', onPress)
   // A store has its products below the report.
-  $('shopProducts').addEventListener('click', follow)
+  $('shopProducts').addEventListener('click', onPress)
   $('crumb').addEventListener('click', event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')
-    if (up) climb(up.dataset.up!)
+    if (up) goUp(up.dataset.up!)
   })
   $('backUp').addEventListener('click', goBack)
   $('segSeg').addEventListener('click', event => {
@@ -96,7 +96,7 @@ export function wireSteps(): void {
   addEventListener('popstate', () => {
     if (page.VIEW !== 'report' || !page.YEARS.length) return
     chooseByAddress()
-    chosen.more = step
+    chosen.more = rowsPerPress
     void changed('report').then(() => scrollTo(0, 0))
   })
 }

@@ -1,8 +1,8 @@
 // Ranked lists, in which each row leads down to what it names.
-import { digits } from '../../session/index.ts'
+import { withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'
-import { isUnknown, together, type Ranked } from '../figures.ts'
+import { addUp, isUnknown, type Ranked } from '../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { page } from '../state.ts'
@@ -10,13 +10,13 @@ import { drillAttr } from '../target.ts'
 
 type Kind = 'terr' | 'acct' | 'dealer'
 
-const widest = 160
+const maxBarWidth = 160
 
 export const byYtd = (rows: Ranked[]): Ranked[] => rows.toSorted((a, b) => b.ytd - a.ytd)
 
 /** A figure after a bar that shows how it compares with the largest of its column. */
-export const barred = (figure: number, largest: number): Markup =>
-  html`<span class="share" style="--w:${Math.round((Math.max(0, figure) / Math.max(1, largest)) * widest)}"></span
+export const withBar = (figure: number, largest: number): Markup =>
+  html`<span class="share" style="--w:${Math.round((Math.max(0, figure) / Math.max(1, largest)) * maxBarWidth)}"></span
     >${usd(figure)}`
 
 const unknown = html`<span class="muted">—</span>`
@@ -24,14 +24,14 @@ const unknown = html`<span class="muted">—</span>`
 export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
-  const all = together(rows)
+  const all = addUp(rows)
   const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isAlone'>, first: Markup) => {
     const { ytd, pytd, prior, visits } = row
     return html`<td class="n">${isUnknown(row) && !ytd ? unknown : first}</td>
       <td class="n">${isUnknown(row) && !pytd ? unknown : usdBefore(pytd, !row.isAlone)}</td>
       <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
       <td class="n">${isUnknown(row) && !prior ? unknown : usd(prior)}</td>
-      <td class="n">${row.isUnread && !visits ? unknown : digits(visits)}</td>`
+      <td class="n">${row.isUnread && !visits ? unknown : withCommas(visits)}</td>`
   }
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
   return html`<div class="scroll">
@@ -58,7 +58,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
                 ${kind !== 'terr' && accountLink(page.DEALERS.get(row.data.dealer!))}
               </td>
               ${kind === 'terr' && html`<td class="n">${row.dealers}</td>`}
-              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, barred(row.ytd, largest))}
+              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, withBar(row.ytd, largest))}
             </tr>`,
         )}
       </tbody>

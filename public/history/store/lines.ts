@@ -1,12 +1,12 @@
 // The five figures of a service that a store sets itself. Two cards have boxes for them.
-import { isHeard, standsNow, TYPE_AGAIN } from '../../data/index.ts'
+import { sayValueNow, tellsOutcome, TYPE_AGAIN } from '../../data/index.ts'
 import { client, tell, type Tone } from '../../page/index.ts'
 import { money, rnToday, toCents } from '../../session/index.ts'
 import { assign, html, type Markup } from '../../theme/index.ts'
 import { usD } from '../formats.ts'
 import { loadLines, loadSpans } from './read.ts'
 import { lineOf, type Edit, type Line } from './state.ts'
-import { isHeld, keep, lookOf, shownIn } from './typed.ts'
+import { boxClasses, keepsText, saveBox, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
@@ -37,7 +37,7 @@ const figureOf = (line: Line | undefined, key: keyof Line | undefined): number |
 const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
 
 /** What the database may hold for each box, as far as the person who types has seen it: one of several values after a save without an answer. */
-const seen = new Map<string, (number | null)[]>()
+const possibleValues = new Map<string, (number | null)[]>()
 
 function wasWords(field: Field, { at, from }: Edit): string {
   const before = from === null ? 'blank' : field === 'labor_time' ? String(from) : money(from)
@@ -50,8 +50,8 @@ export function lineBox(part: string, field: Field): Markup {
   const name = `${field} ${part}`
   const inForce = figureOf(line, fields[field].inForce)
   const edit = line?.shop_edits?.[field]
-  if (!isHeld(name)) seen.set(name, [figureOf(line, fields[field].own)])
-  return html`<input type="number" class="${lookOf(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
+  if (!keepsText(name)) possibleValues.set(name, [figureOf(line, fields[field].own)])
+  return html`<input type="number" class="${boxClasses(name)}${edit && ' shopedit'}" name="${name}" value="${shownIn(name, storedIn(line, field))}"
     min="0" step="${field === 'labor_time' ? 0.1 : 0.01}" placeholder="${inForce ? toCents(inForce).toFixed(2) : ''}" inputmode="decimal" autocomplete="off"
     aria-label="${fields[field].label}, ${part}" title="${edit && wasWords(field, edit)}">`
 }
@@ -73,23 +73,23 @@ function savedWords(part: string, field: Field, isMoved: boolean, { edits, effec
 }
 
 /** `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
-export function keepLine(box: HTMLInputElement, from: string | null, place: () => string): void {
+export function saveLine(box: HTMLInputElement, from: string | null, place: () => string): void {
   const { name } = box
   const [field, ...rest] = name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
   /** An earlier try had no answer, and may have changed the figure. */
   let isUnheard = false
   const say = (words: string, tone?: Tone) => tell(place(), words, tone)
-  keep(box, async (text, landed) => {
+  saveBox(box, async (text, noteSaved) => {
     const figure = text === '' ? null : Number(text)
     if (figure !== null && !(figure >= 0)) return say('A figure here is 0 or more.')
     const line = lineOf(part)
     if (!line) {
-      landed()
+      noteSaved()
       return say('That part is not on your shelf.')
     }
     const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
-    const before = seen.get(name) ?? []
+    const before = possibleValues.get(name) ?? []
     const answer = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,
       p_retail_price: own('retail_price'),
@@ -100,22 +100,22 @@ export function keepLine(box: HTMLInputElement, from: string | null, place: () =
       p_effective_from: from as string,
       p_seen: { [field]: before },
     })
-    if (!isHeard(answer)) {
+    if (!tellsOutcome(answer)) {
       isUnheard = true
-      seen.set(name, [...before, figure])
+      possibleValues.set(name, [...before, figure])
     }
     if (answer.error) return say(`Not saved: ${answer.error.message}`)
-    landed()
+    noteSaved()
     const outcome = answer.data as unknown as Outcome
     const stands = outcome.others ? outcome.others[field]! : figure
     // Noted here as well, because reading the list again may fail.
     assign(line, { [fields[field].own]: stands })
-    seen.set(name, [stands])
+    possibleValues.set(name, [stands])
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)
     await Promise.all([loadLines(), loadSpans()])
     if (outcome.others)
       return say(
-        `This has changed since you opened it: ${standsNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`,
+        `This has changed since you opened it: ${sayValueNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`,
       )
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')
   })

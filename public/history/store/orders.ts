@@ -1,11 +1,11 @@
 // The boxes for a store's customer-pay repair orders, one under each period.
-import { client, grid, tell } from '../../page/index.ts'
-import { digits, rnKeypad } from '../../session/index.ts'
+import { client, tell, wireGridKeys } from '../../page/index.ts'
+import { rnKeypad, withCommas } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
 import { store } from './state.ts'
-import { keep, lookOf, shownIn } from './typed.ts'
+import { boxClasses, saveBox, shownIn } from './typed.ts'
 import { dash, daysWords, spreadWords } from './words.ts'
 
 const nameOf = ({ from, to }: Days): string => `orders ${from} ${to}`
@@ -26,7 +26,7 @@ export function orderBox(days: Days, reading: Penetration): Markup {
   // Nothing can be counted for days that aren't over.
   if (!reading.days) return dash
   const name = nameOf(days)
-  return html`<input type="number" class="${lookOf(name)}" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
+  return html`<input type="number" class="${boxClasses(name)}" name="${name}" value="${shownIn(name, storedFor(days))}" min="0" step="1" placeholder="CPROs"
     inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
 }
 
@@ -42,25 +42,25 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
   const done =
     orders === null
       ? `Cleared the count for ${daysWords(days)}${cleared}`
-      : `Saved ${digits(orders)} customer-pay ROs for ${daysWords(days)}${replaced}`
+      : `Saved ${withCommas(orders)} customer-pay ROs for ${daysWords(days)}${replaced}`
   const kept = trimmed.map(
     ({ from_date, to_date, ro_count }) =>
-      `the ${daysWords({ from: from_date, to: to_date })} entry (${digits(ro_count)}) kept only outside this period`,
+      `the ${daysWords({ from: from_date, to: to_date })} entry (${withCommas(ro_count)}) kept only outside this period`,
   )
   return `${done}${kept.length ? ` — ${kept.join('; ')}` : ''}.`
 }
 
-async function save(days: Days, text: string, landed: () => void): Promise<void> {
+async function save(days: Days, text: string, noteSaved: () => void): Promise<void> {
   const orders = text === '' ? null : Math.trunc(Number(text))
   if (orders !== null && !(orders >= 0)) return tell('cproMsg', 'How many customer-pay ROs in that period?')
-  if (text === storedFor(days)) return landed()
+  if (text === storedFor(days)) return noteSaved()
   const { data, error } = await client.rpc('rn_shop_cpro_set', {
     p_from: days.from,
     p_to: days.to,
     p_count: orders as Count['orders'],
   })
   if (error) return tell('cproMsg', `Not saved: ${error.message}`)
-  landed()
+  noteSaved()
   await loadSpans()
   tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')
 }
@@ -69,28 +69,28 @@ let isDrawing = false
 
 /** Redraws the rows. If the columns have changed, the boxes are new ones, and somebody who was typing goes on in the box for the same days. */
 export function keepTyping(drawRows: () => void): void {
-  const held = document.activeElement
+  const focused = document.activeElement
   const selected = String(getSelection())
   isDrawing = true
   drawRows()
   isDrawing = false
   rnKeypad.claim($('rrSums'))
-  if (!(held instanceof HTMLInputElement) || held.isConnected) return
-  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
+  if (!(focused instanceof HTMLInputElement) || focused.isConnected) return
+  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
   if (!same) return
   same.focus({ preventScroll: true })
   // The grid selects what is in a box that takes the focus, and the next key would replace it.
-  if (selected !== held.value) same.value = ''
-  same.value = held.value
+  if (selected !== focused.value) same.value = ''
+  same.value = focused.value
   same.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 export function wireOrders(): void {
-  grid($('rrSums'), {
-    left(box) {
+  wireGridKeys($('rrSums'), {
+    onDone(box) {
       if (isDrawing) return
       const [, from, to] = box.name.split(' ') as [string, string, string]
-      keep(box, (text, landed) => save({ from, to }, text, landed))
+      saveBox(box, (text, noteSaved) => save({ from, to }, text, noteSaved))
     },
   })
 }

@@ -1,9 +1,9 @@
 // The store's price list, as its rep has it on the account.
-import { drawRows, grid } from '../../page/index.ts'
+import { drawRows, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { keepLine, lineBox, type Field } from './lines.ts'
+import { lineBox, saveLine, type Field } from './lines.ts'
 import { store, type Line } from './state.ts'
 import { price } from './words.ts'
 
@@ -37,5 +37,5 @@ export function drawPricing(): string {
 }
 
 export function wirePricing(): void {
-  grid($('shopRows'), { across: true, left: box => keepLine(box, null, () => 'shopMsg') })
+  wireGridKeys($('shopRows'), { across: true, onDone: box => saveLine(box, null, () => 'shopMsg') })
 }

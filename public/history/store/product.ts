@@ -3,8 +3,18 @@ import { rnKeypad, rnParam, rnToday, toCents } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { MON, num1 } from '../formats.ts'
 import { tile } from '../rungs/frame.ts'
-import { fields, keepLine, lineBox, type Field } from './lines.ts'
-import { monthsOf, penetration, periodsOf, tally, whole, within, type Days, type Share, type Span } from './spans.ts'
+import { fields, lineBox, saveLine, type Field } from './lines.ts'
+import {
+  monthsOf,
+  penetration,
+  periodsOf,
+  sharesWithin,
+  tally,
+  wholeShares,
+  type Days,
+  type Share,
+  type Span,
+} from './spans.ts'
 import { laborCost, lineOf, ownLaborCost, soldSpans, store, type Line } from './state.ts'
 import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
@@ -19,8 +29,8 @@ function profit(line: Line | undefined): number | null {
 function tiles(line: Line | undefined): Markup {
   const own = ownLaborCost()
   const markup = line?.markup_in_force ?? null
-  const followed = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
-  const retail = line?.retail_price === null ? followed : 'set by you'
+  const markupWords = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
+  const retail = line?.retail_price === null ? markupWords : 'set by you'
   return html`${[
     tile(
       'Cost to you',
@@ -72,7 +82,7 @@ function table(head: string, rows: Row[], spans: Span[]): Markup {
 
 function visitRows(spans: Span[], part: string): Row[] {
   const periods = periodsOf(spans, rnToday()).map(({ closed, spans: all, ...days }) => {
-    const shares = whole(all.filter(span => span.part === part))
+    const shares = wholeShares(all.filter(span => span.part === part))
     const name = closed ? daysWords(days) : html`Since the last count <span class="muted">stocked</span>`
     return { ...days, name, shares, closed }
   })
@@ -89,11 +99,11 @@ function monthRows(spans: Span[]): Row[] {
     const isNow = from.slice(0, 7) === today.slice(0, 7)
     return { name: `${MON[month]} ${year}${isNow ? ' so far' : ''}`, from, to }
   })
-  return [{ name: `${year} to date`, ...toDate }, ...months].map(row => ({ ...row, shares: within(row, spans) }))
+  return [{ name: `${year} to date`, ...toDate }, ...months].map(row => ({ ...row, shares: sharesWithin(row, spans) }))
 }
 
 /** The part whose boxes are on the page. They stay the same elements as long as it shows. */
-let boxesOf: string | null = null
+let partOfBoxes: string | null = null
 
 function drawBoxes(part: string): void {
   const host = $('rrPrices')
@@ -104,12 +114,12 @@ function drawBoxes(part: string): void {
       field => html`<label class="f">${fields[field].label}${lineBox(part, field)}</label>`,
     )}`,
   )
-  if (boxesOf !== part) {
+  if (partOfBoxes !== part) {
     host.replaceChildren(...fresh.childNodes)
     $<HTMLInputElement>('rrFrom').value = rnToday()
     $('rrMsg').textContent = ''
   }
-  boxesOf = part
+  partOfBoxes = part
   for (const next of fresh.querySelectorAll('input')) {
     const box = host.querySelector<HTMLInputElement>(`[name="${CSS.escape(next.name)}"]`)!
     const { className, title, placeholder, value } = next
@@ -134,9 +144,9 @@ export function drawProduct(part: string): void {
 export const partInAddress = (): string | null => rnParam('sp')
 
 /** Marks the entry in the browser's history that was added when a product was opened. */
-const opened = { rnProduct: true }
+const productEntry = { rnProduct: true }
 
-function toAddress(part: string | null, write: (url: URL) => void): void {
+function writeAddress(part: string | null, write: (url: URL) => void): void {
   const url = new URL(location.href)
   if (part) url.searchParams.set('sp', part)
   else url.searchParams.delete('sp')
@@ -147,7 +157,7 @@ export function openProduct(part: string, show: () => void): void {
   store.part = part
   // A message about something saved on the report would show above the product, and goes. A refusal stays.
   if ($('cproMsg').classList.contains('ok')) $('cproMsg').textContent = ''
-  toAddress(part, url => history.pushState(opened, '', url))
+  writeAddress(part, url => history.pushState(productEntry, '', url))
   show()
   $('cproCard').scrollIntoView()
   // The row that had the focus is gone.
@@ -157,9 +167,9 @@ export function openProduct(part: string, show: () => void): void {
 
 /** Goes back to where the product was opened. If its address was opened directly, there is no such entry, and the report takes its place. */
 export function closeProduct(show: () => void): void {
-  if (partInAddress() && (history.state as typeof opened | null)?.rnProduct) return history.back()
+  if (partInAddress() && (history.state as typeof productEntry | null)?.rnProduct) return history.back()
   store.part = null
-  toAddress(null, url => history.replaceState(null, '', url))
+  writeAddress(null, url => history.replaceState(null, '', url))
   show()
   scrollTo(0, 0)
 }
@@ -167,7 +177,7 @@ export function closeProduct(show: () => void): void {
 export function wireProduct(): void {
   $('rrPrices').addEventListener('change', ({ target }) =>
     // The product may be closed when the answer comes: then the report shows the message.
-    keepLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, () =>
+    saveLine(target as HTMLInputElement, $<HTMLInputElement>('rrFrom').value || null, () =>
       store.part ? 'rrMsg' : 'cproMsg',
     ),
   )

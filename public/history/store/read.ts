@@ -10,12 +10,12 @@ import { store, type Line } from './state.ts'
 export const { changed: storeChanged, whenChanged: whenStoreChanged } = changes<'spans' | 'lines'>()
 
 /** The usual words under the report's title, for when there is no error to show there. */
-let about: string | null = null
+let usualSub: string | null = null
 
 function sayOfReport(problem: string | null): void {
   const line = $('cproSub')
-  about ??= line.textContent
-  line.textContent = problem ? `Could not read your program: ${problem}` : about
+  usualSub ??= line.textContent
+  line.textContent = problem ? `Could not read your program: ${problem}` : usualSub
   $('cproBody').classList.remove('awaited')
 }
 

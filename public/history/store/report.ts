@@ -3,7 +3,7 @@ import { drawRows } from '../../page/index.ts'
 import { rnKeypad, rnToday } from '../../session/index.ts'
 import { counted as many, $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { MON, num1, usD, usd, usMD } from '../formats.ts'
-import { press, tile } from '../rungs/frame.ts'
+import { markChosen, tile } from '../rungs/frame.ts'
 import { keepTyping, orderBox } from './orders.ts'
 import {
   daysIn,
@@ -11,9 +11,9 @@ import {
   penetration,
   periodsOf,
   rate,
+  sharesWithin,
   tally,
-  whole,
-  within,
+  wholeShares,
   type Days,
   type Penetration,
   type Period,
@@ -39,39 +39,41 @@ function columnsOf(spans: Span[], periods: Period[]): Column[] {
       to,
       head: closed ? `${usMD(from)} – ${usMD(to)}` : 'Since count',
       sub: closed ? `${daysIn({ from, to })} d` : 'stocked',
-      shares: whole(some),
+      shares: wholeShares(some),
       isAhead: false,
     }))
   return monthsOf(rnToday()).map(({ month, isAhead, ...days }) => ({
     ...days,
     head: MON[month]!,
     sub: isAhead ? 'not yet' : 'prorated',
-    shares: isAhead ? [] : within(days, spans),
+    shares: isAhead ? [] : sharesWithin(days, spans),
     isAhead,
   }))
 }
 
-const hidden = 'its cost is not known here'
+const costUnknown = 'its cost is not known here'
 
 function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
-  const { services, revenue, purchases, incentives, gross, isUncosted } = tally(whole(spans), laborCost())
+  const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
   const reading = penetration(days, store.COUNTS, all)
   const { orders, counted, isPartial } = reading
-  const put = spans.reduce((total, { putNow }) => total + putNow, 0)
+  const putOnShelf = spans.reduce((total, { putNow }) => total + putNow, 0)
   const entered = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
   const missing = html`<span class="muted">not entered</span>`
   return html`${[
     tile('This visit', usD(closed), `${many(spans.length, 'product')} counted`),
     tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${many(reading.days, 'day')} since the visit before`),
     tile('Services sold', num1(services), 'off your shelf in the period'),
-    tile('Revenue', dollars(revenue), revenue === null ? hidden : 'at your own prices'),
+    tile('Revenue', dollars(revenue), revenue === null ? costUnknown : 'at your own prices'),
     tile(
       'Bought from V&O',
       isUncosted ? dash : usd(purchases),
-      isUncosted ? hidden : `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
+      isUncosted
+        ? costUnknown
+        : `${usd(incentives)} of it came back as incentives · ${usd(purchases - incentives)} net`,
     ),
-    tile('Gross', dollars(gross), gross === null ? hidden : 'parts and labor'),
-    tile('Went on the shelf', num1(put), 'on this visit'),
+    tile('Gross', dollars(gross), gross === null ? costUnknown : 'parts and labor'),
+    tile('Went on the shelf', num1(putOnShelf), 'on this visit'),
     tile(
       'Customer-pay ROs (CPROs)',
       orders === null ? missing : num1(orders),
@@ -215,16 +217,16 @@ function drawLaborCost(): void {
 }
 
 /** How many periods are printed. */
-const onPaper = 12
+const maxPrinted = 12
 
 /** The columns that were last brought into sight. */
-let seen = ''
+let shownColumns = ''
 
 /** Scrolls the latest period next to the total, unless the columns are the same as before: the reader may have gone back to an earlier period. */
 function showLatest(columns: Column[]): void {
   const key = columns.map(({ head }) => head).join()
-  if (key === seen) return
-  seen = key
+  if (key === shownColumns) return
+  shownColumns = key
   const heads = [...$('rrHead').querySelectorAll('th')]
   const latest = heads[heads.length - columns.length - 1 + columns.findLastIndex(({ isAhead }) => !isAhead)]!
   const scroller = $('rrTable').querySelector('.scroll')!
@@ -238,7 +240,7 @@ export function drawReport(): void {
   const last = periods.findLast(({ closed }) => closed)
   $('rrTiles').hidden = !last
   if (last) draw($('rrTiles'), lastVisit(last, spans))
-  press('rrFigure', store.figure)
+  markChosen('rrFigure', store.figure)
   $('rrNote').textContent = note()
   $('rrNone').hidden = columns.length > 0
   $('rrTable').hidden = !columns.length
@@ -259,10 +261,10 @@ export function drawReport(): void {
   keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), about())
-  const left = columns.length - onPaper
-  const latest = left > 0 && `The latest ${onPaper} periods. The total counts ${left} more before them. `
+  const left = columns.length - maxPrinted
+  const latest = left > 0 && `The latest ${maxPrinted} periods. The total counts ${left} more before them. `
   // As a part of the table it is printed on the same sheet as the sums.
-  draw($('rrPaper'), html`<tr><td colspan="${onPaper + 4}">${latest}${about()}</td></tr>`)
+  draw($('rrPaper'), html`<tr><td colspan="${maxPrinted + 4}">${latest}${about()}</td></tr>`)
   drawLaborCost()
   showLatest(columns)
 }

@@ -75,7 +75,7 @@ export const daysIn = ({ from, to }: Days): number =>
 export const isSame = (one: Days, other: Days): boolean => one.from === other.from && one.to === other.to
 
 /** The days that both have. */
-export function shared(one: Days, other: Days): Days | null {
+export function overlap(one: Days, other: Days): Days | null {
   const from = one.from > other.from ? one.from : other.from
   const to = one.to < other.to ? one.to : other.to
   return from <= to ? { from, to } : null
@@ -136,14 +136,14 @@ export function periodsOf(spans: Span[], today: string): Period[] {
 }
 
 /** Each span with the share of its days that are among these. */
-export function within(days: Days, spans: Span[]): Share[] {
+export function sharesWithin(days: Days, spans: Span[]): Share[] {
   return spans.flatMap(span => {
-    const both = shared(span, days)
+    const both = overlap(span, days)
     return both ? { span, weight: daysIn(both) / daysIn(span) } : []
   })
 }
 
-export const whole = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
+export const wholeShares = (spans: Span[]): Share[] => spans.map(span => ({ span, weight: 1 }))
 
 /** A sum is null if it would tell a cost that this login may not know. */
 export interface Tally {
@@ -205,11 +205,11 @@ export interface Penetration {
 export function penetration(days: Days, counts: Count[], spans: Span[]): Penetration {
   let [counted, orders, services] = [0, 0, 0]
   for (const count of counts) {
-    const both = shared(count, days)
+    const both = overlap(count, days)
     if (!both) continue
     counted += daysIn(both)
     orders += (count.orders * daysIn(both)) / daysIn(count)
-    services += sum(within(both, spans).map(({ span, weight }) => span.services * weight))
+    services += sum(sharesWithin(both, spans).map(({ span, weight }) => span.services * weight))
   }
   const all = daysIn(days)
   return { days: all, counted, orders: counted ? orders : null, services, isPartial: counted > 0 && counted < all }
@@ -226,15 +226,15 @@ interface Month extends Days {
   isAhead: boolean
 }
 
-const two = (n: number): string => String(n).padStart(2, '0')
+const twoDigits = (n: number): string => String(n).padStart(2, '0')
 
 /** The months of this year, the present one up to yesterday. */
 export function monthsOf(today: string): Month[] {
   const year = today.slice(0, 4)
   const yesterday = dayBefore(today)
   return Array.from({ length: 12 }, (_, month) => {
-    const from = `${year}-${two(month + 1)}-01`
-    const last = dayBefore(month < 11 ? `${year}-${two(month + 2)}-01` : `${Number(year) + 1}-01-01`)
+    const from = `${year}-${twoDigits(month + 1)}-01`
+    const last = dayBefore(month < 11 ? `${year}-${twoDigits(month + 2)}-01` : `${Number(year) + 1}-01-01`)
     const isAhead = from >= today
     return { month, from, to: !isAhead && yesterday < last ? yesterday : last, isAhead }
   })

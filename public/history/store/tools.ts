@@ -10,7 +10,7 @@ type Card = NonNullable<Awaited<ReturnType<typeof readCards>>['data']>[number]
 
 const soon = html`<p class="muted">Coming soon.</p>`
 
-function words({ title, body, link_url, link_label }: Card): Markup {
+function cardHtml({ title, body, link_url, link_label }: Card): Markup {
   // Anything else could be a script.
   const isLink = /^https?:\/\//i.test(link_url ?? '')
   return html`${title && html`<h3>${title}</h3>`}${body && html`<p class="lines">${body}</p>`}${
@@ -22,7 +22,7 @@ function words({ title, body, link_url, link_label }: Card): Markup {
 export const loadTools = newest(readCards, ({ data, error }) => {
   for (const slot of slots) {
     const card = data?.find(one => one.slot === slot && (one.title || one.body))
-    draw($(slot).querySelector('div')!, card ? words(card) : soon)
+    draw($(slot).querySelector('div')!, card ? cardHtml(card) : soon)
   }
   const menu = window.RN_SERVATRA_URL
   if (menu) draw($('servatra'), html`<a class="btn" href="${menu}">Open Servatra</a>`)

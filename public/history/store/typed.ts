@@ -1,9 +1,9 @@
 // Saves what a store types as soon as its box is left, one figure after the other. What could not be saved stays in its box.
-import { guard } from '../../page/index.ts'
+import { guardUnsavedWork } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 
-/** Writes a figure, calls `landed` as soon as it is stored, and draws it. */
-type Save = (text: string, landed: () => void) => Promise<unknown>
+/** Writes a figure, calls `noteSaved` as soon as it is stored, and draws it. */
+type Save = (text: string, noteSaved: () => void) => Promise<unknown>
 
 interface Typed {
   text: string
@@ -24,14 +24,14 @@ export const leaveBox = (): void => typing?.blur()
 export const forgetTyped = (): void => unsaved.clear()
 
 /** Whether a box stays as it is, whatever is read meanwhile. */
-export const isHeld = (name: string): boolean =>
+export const keepsText = (name: string): boolean =>
   unsaved.has(name) || (document.activeElement as HTMLInputElement | null)?.name === name
 
 /** What a box shows: its stored figure, unless somebody typed another one. */
 export const shownIn = (name: string, stored: string): string => unsaved.get(name)?.text ?? stored
 
 /** The classes of a box. `unsaved` marks a figure that could not be saved. */
-export const lookOf = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
+export const boxClasses = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
 
 /** Fills a box that stays. What is being typed counts once it is left. */
 export function fillBox(box: HTMLInputElement, stored: string): void {
@@ -39,7 +39,7 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 }
 
 /** Saves what stands in a box, after everything that was typed before it. */
-export function keep({ name, value, validity }: HTMLInputElement, save: Save): void {
+export function saveBox({ name, value, validity }: HTMLInputElement, save: Save): void {
   // A number box with only a "-" in it reads as empty, and that would clear the figure.
   queue(name, validity.badInput ? '?' : value, save)
 }
@@ -49,13 +49,13 @@ function queue(name: string, text: string, save: Save): void {
   unsaved.set(name, typed)
   // False if the box was typed in again: then that save comes next.
   const isNewest = () => unsaved.get(name) === typed
-  const landed = () => {
+  const noteSaved = () => {
     if (isNewest()) unsaved.delete(name)
   }
   last = last
     .catch(() => {})
     .then(async () => {
-      if (isNewest()) await save(text.trim(), landed)
+      if (isNewest()) await save(text.trim(), noteSaved)
     })
     .finally(() => {
       typed.isUnderWay = false
@@ -94,7 +94,7 @@ export function wireTyping(): void {
     if (!(target instanceof HTMLInputElement)) return
     if (target === typing) typing = null
     const typed = unsaved.get(target.name)
-    if (typed && !typed.isUnderWay && typed.text === target.value) keep(target, typed.save)
+    if (typed && !typed.isUnderWay && typed.text === target.value) saveBox(target, typed.save)
   })
-  guard({ isDirty: () => !!typing || unsaved.size > 0, ask: mayGo })
+  guardUnsavedWork({ isDirty: () => !!typing || unsaved.size > 0, ask: mayGo })
 }

@@ -4,7 +4,7 @@ import { money } from '../../session/index.ts'
 import { $, afterPrint, assign, draw, html, rnMakeCollapsible } from '../../theme/index.ts'
 import { whenChanged } from '../changed.ts'
 import { productsTable } from '../charts/products/table.ts'
-import { press } from '../rungs/frame.ts'
+import { markChosen } from '../rungs/frame.ts'
 import { chosen, isStorePage, page } from '../state.ts'
 import { storeName } from '../view.ts'
 import { wireOrders } from './orders.ts'
@@ -13,7 +13,7 @@ import { closeProduct, drawProduct, openProduct, partInAddress, wireProduct } fr
 import { loadLines, loadSpans, whenStoreChanged } from './read.ts'
 import { drawReport } from './report.ts'
 import { store, usualLaborCost, type Figure } from './state.ts'
-import { keep, leaveBox, wireTyping } from './typed.ts'
+import { leaveBox, saveBox, wireTyping } from './typed.ts'
 
 /** Disables a card's boxes, and says why, for everybody but the store's own login. */
 function lockAway(card: string, message: string): void {
@@ -35,7 +35,7 @@ function lockAway(card: string, message: string): void {
 function drawProgram(): void {
   $<HTMLButtonElement>('rrPrint').disabled = !store.SPANS
   if (!store.SPANS) return
-  press('rrSeg', store.by)
+  markChosen('rrSeg', store.by)
   $('rrReport').hidden = !!store.part
   $('rrProduct').hidden = !store.part
   if (store.part) drawProduct(store.part)
@@ -57,7 +57,7 @@ function drawProducts(): void {
 
 function drawShop(): void {
   if (!isStorePage()) return
-  press('shopSeg', store.face)
+  markChosen('shopSeg', store.face)
   const isPricing = store.face === 'pricing'
   $('shopProducts').hidden = isPricing
   $('shopPricing').hidden = !isPricing
@@ -75,12 +75,12 @@ function open(): void {
   void loadLines()
 }
 
-async function saveLaborCost(text: string, landed: () => void): Promise<void> {
+async function saveLaborCost(text: string, noteSaved: () => void): Promise<void> {
   const cost = text === '' ? null : Number(text)
   if (cost !== null && !(cost >= 0)) return tell('cproMsg', 'A figure here is 0 or more.')
   const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
   if (error) return tell('cproMsg', `Not saved: ${error.message}`)
-  landed()
+  noteSaved()
   for (const line of store.LINES ?? []) line.shop_labor_cost = cost
   await loadLines()
   tell(
@@ -136,7 +136,7 @@ export function wireStore(): void {
   })
   $('rrBack').addEventListener('click', () => closeProduct(drawProgram))
   $('rrPrint').addEventListener('click', printReport)
-  $('laborCost').addEventListener('change', ({ target }) => keep(target as HTMLInputElement, saveLaborCost))
+  $('laborCost').addEventListener('change', ({ target }) => saveBox(target as HTMLInputElement, saveLaborCost))
   addEventListener('popstate', () => {
     leaveBox()
     if (!store.SPANS || store.part === partInAddress()) return

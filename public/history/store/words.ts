@@ -1,8 +1,8 @@
 // How the store's cards write their figures.
-import { digits, money } from '../../session/index.ts'
+import { money, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { num1, usD, usd } from '../formats.ts'
-import { isSame, rate, shared, type Days, type Penetration } from './spans.ts'
+import { isSame, overlap, rate, type Days, type Penetration } from './spans.ts'
 import { store } from './state.ts'
 
 export const dash = html`<span class="muted">—</span>`
@@ -32,8 +32,8 @@ export function rateCell(reading: Penetration, from = ''): Markup {
 
 /** The store's own counts that cover some of these days, in words. */
 const sources = (days: Days): string =>
-  store.COUNTS.filter(count => shared(count, days))
-    .map(count => `${digits(count.orders)} for ${daysWords(count)}`)
+  store.COUNTS.filter(count => overlap(count, days))
+    .map(count => `${withCommas(count.orders)} for ${daysWords(count)}`)
     .join('; ')
 
 export const spreadWords = (days: Days, { orders }: Penetration): string =>

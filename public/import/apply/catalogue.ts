@@ -1,7 +1,7 @@
 // Writes the price lists and the products of a workbook.
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { given } from '../reads.ts'
+import { dataOrThrow } from '../reads.ts'
 import type { Member, Parsed } from '../workbook/read.ts'
 import { bold, inBatches, prog, say } from './log.ts'
 import type { OnFile } from './on-file.ts'
@@ -22,7 +22,7 @@ export async function writeLists(
     imported_at,
     ...(carriesSpiffs && { oem: isOem(name, members, onFile) }),
   }))
-  const written = given(
+  const written = dataOrThrow(
     // oxlint-disable-next-line fieldhand/one-way -- an import: price lists
     await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'),
   )
@@ -60,7 +60,7 @@ export async function writeProducts(
   await inBatches(rows, 400, [10, 45], async batch => {
     // oxlint-disable-next-line fieldhand/one-way -- an import: products, without curated short names
     const upsert = client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' })
-    written.push(...given(await upsert.select('id, part_no, part_short')))
+    written.push(...dataOrThrow(await upsert.select('id, part_no, part_short')))
   })
   say(html`  ${bold(rows.length)} products`, 'ok')
   return written

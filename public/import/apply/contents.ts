@@ -1,9 +1,9 @@
 // Writes what the kits of a workbook contain.
-import { lots } from '../../data/index.ts'
-import { client, removal } from '../../page/index.ts'
+import { batches } from '../../data/index.ts'
+import { client, deleteRefusal } from '../../page/index.ts'
 import { byKit, kitChanges, partLayers, resolvePart } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
-import { given } from '../reads.ts'
+import { dataOrThrow } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
 import type { Written } from './catalogue.ts'
 import { bold, prog, say } from './log.ts'
@@ -25,12 +25,12 @@ export async function writeContents(
       const some = `${clashes.slice(0, 8).join(', ')}${clashes.length > 8 ? '…' : ''}`
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
     }
-    await replace(onFile.kits, [...parents.values()], rows)
+    await replaceContents(onFile.kits, [...parents.values()], rows)
     // The sheet's own words are written last. Once they are on file, the next import skips a kit with the same words, so its contents have to be
     // there.
-    for (const batch of lots(kitWords(parsed, distributor_id, onFile.same), 400))
+    for (const batch of batches(kitWords(parsed, distributor_id, onFile.same), 400))
       // oxlint-disable-next-line fieldhand/one-way -- an import: what the workbook says about kits
-      given(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
+      dataOrThrow(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
     const why = parsed.seenCols.has('contains')
@@ -48,27 +48,27 @@ function resolverOf({ products }: OnFile, written: Written[]): (part: string) =>
   return part => resolvePart(layers, part)?.id ?? null
 }
 
-async function replace(
+async function replaceContents(
   kits: OnFile['kits'],
   parents: string[],
   rows: ReturnType<typeof componentRows>['rows'],
 ): Promise<void> {
   const wanted = byKit(rows)
   const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
-  for (const batch of lots(
+  for (const batch of batches(
     changes.flatMap(change => change.written),
     500,
   )) {
     // oxlint-disable-next-line fieldhand/one-way -- an import: contents of kits
-    given(await client.from('rn_product_components').upsert(batch, { onConflict: 'parent_id,position' }))
+    dataOrThrow(await client.from('rn_product_components').upsert(batch, { onConflict: 'parent_id,position' }))
   }
-  for (const ids of lots(changes.flatMap(change => change.surplus.map(({ id }) => id)))) {
-    const left = () => client.from('rn_product_components').select('id').in('id', ids)
-    const refused = await removal(
+  for (const ids of batches(changes.flatMap(change => change.surplus.map(({ id }) => id)))) {
+    const readLeft = () => client.from('rn_product_components').select('id').in('id', ids)
+    const refused = await deleteRefusal(
       // oxlint-disable-next-line fieldhand/one-way -- an import: contents that a kit no longer has
       await client.from('rn_product_components').delete().in('id', ids).select('id'),
       ids.length,
-      left,
+      readLeft,
     )
     if (refused) throw new Error(refused)
   }

@@ -1,5 +1,5 @@
 // The log of an import, with its progress bar.
-import { lots } from '../../data/index.ts'
+import { batches } from '../../data/index.ts'
 import { $, element, html, type Markup } from '../../theme/index.ts'
 
 type Tone = 'ok' | 'warn' | 'bad'
@@ -39,7 +39,7 @@ export async function inBatches<T>(
   send: (batch: T[]) => Promise<void>,
 ): Promise<void> {
   let done = 0
-  for (const batch of lots(rows, size)) {
+  for (const batch of batches(rows, size)) {
     await send(batch)
     done += batch.length
     say(`  ${done} / ${rows.length}`)

@@ -1,6 +1,6 @@
 // What the catalogue holds before an import writes to it.
 import { byKit, rnToday } from '../../session/index.ts'
-import { given, readCatalogue, readContents, readInForce, readLists } from '../reads.ts'
+import { dataOrThrow, readCatalogue, readContents, readInForce, readLists } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
 import { isDated, sameKits } from './rows.ts'
 
@@ -11,9 +11,9 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     readContents(distributor),
     readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
-  const kits = byKit(given(contents))
-  const same = sameKits(parsed, given(products), kits)
-  return { lists: given(lists), products: given(products), kits, same, prices: given(prices) }
+  const kits = byKit(dataOrThrow(contents))
+  const same = sameKits(parsed, dataOrThrow(products), kits)
+  return { lists: dataOrThrow(lists), products: dataOrThrow(products), kits, same, prices: dataOrThrow(prices) }
 }
 
 export type OnFile = Awaited<ReturnType<typeof readOnFile>>

@@ -2,7 +2,7 @@
 import { client } from '../../page/index.ts'
 import { grouped, html } from '../../theme/index.ts'
 import type { InForce } from '../forecast.ts'
-import { given } from '../reads.ts'
+import { dataOrThrow } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
 import { bold, inBatches, prog, say } from './log.ts'
 import { isDated, membershipRows } from './rows.ts'
@@ -27,7 +27,7 @@ export async function writeMemberships(
     for (const alike of grouped(batch, row => Object.keys(row).join()).values()) {
       const key = { onConflict: 'price_list_id,product_id,effective_from' }
       // oxlint-disable-next-line fieldhand/one-way -- an import: prices of a start date
-      given(await client.from('rn_price_list_items').upsert(alike, key))
+      dataOrThrow(await client.from('rn_price_list_items').upsert(alike, key))
     }
   })
   const same = !isDated(parsed) && plan.unchanged > 0 && ` written, ${plan.unchanged} unchanged`
@@ -54,7 +54,7 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
       .update(changes)
       .eq('product_id', id)
       .eq('effective_from', priceFrom)
-    given(await ofTheDay.select('id'))
+    dataOrThrow(await ofTheDay.select('id'))
     prog(90 + (10 * (i + 1)) / parts.length)
   }
   say(html`  ${bold(parts.length)} OEM parts priced across all lists`, 'ok')

@@ -3,7 +3,7 @@
 import type { Insert, Row } from '../../data/index.ts'
 import { containsOf, type KitRow } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
-import { inForceBy, isUnchanged, standing, type InForce, type PricePlan } from '../forecast.ts'
+import { inForceBy, isUnchanged, memberAfter, type InForce, type PricePlan } from '../forecast.ts'
 import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
 /** Product columns by the heading that fills them. */
@@ -98,9 +98,10 @@ export function productRows(
   const rows = [...products.values()].map(product => {
     const part = product.part_no
     const known = catalogue.get(part)
-    const stays = (column: Column) => product[column] === undefined || (column === 'oem' && !product.oem && !untags)
+    const keepsOnFile = (column: Column) =>
+      product[column] === undefined || (column === 'oem' && !product.oem && !untags)
     const values: Values = Object.fromEntries(
-      SHEET_HAS.map(column => [column, stays(column) ? (known?.[column] ?? null) : product[column]]),
+      SHEET_HAS.map(column => [column, keepsOnFile(column) ? (known?.[column] ?? null) : product[column]]),
     )
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
@@ -194,15 +195,15 @@ export function membershipRows(
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
       const oem = withPricing ? (corporate.get(upper(part)) ?? corporate.get(product_id)) : undefined
       // Where the corporate price can't be read, the price in force stays. The sheet's own price doesn't take its place.
-      const said = oem && oem.price === undefined ? { ...member, price: undefined } : member
-      const will = standing(said, current)
-      if (current && !oem && isUnchanged(will, current)) {
+      const newMember = oem && oem.price === undefined ? { ...member, price: undefined } : member
+      const afterImport = memberAfter(newMember, current)
+      if (current && !oem && isUnchanged(afterImport, current)) {
         plan.unchanged += 1
         continue
       }
       plan[current ? 'changed' : 'brandNew'] += 1
       // A dated row is new and needs every column. One that is on file gets only what the workbook says.
-      const { advi, tech, price } = dated ? will : said
+      const { advi, tech, price } = dated ? afterImport : newMember
       const master = price === null ? null : 'master'
       rows.push({
         price_list_id,
@@ -214,7 +215,7 @@ export function membershipRows(
         ...(tech !== undefined && { tech_spiff: tech }),
         ...(price !== undefined && {
           price,
-          price_source: said.price === undefined ? (current?.price_source ?? null) : master,
+          price_source: newMember.price === undefined ? (current?.price_source ?? null) : master,
         }),
         ...(dated && { incentive: current?.incentive ?? null }),
       })

@@ -1,6 +1,6 @@
 // Reads the chosen workbook, and reads it again after every choice that changes what the import would do.
 import { boxOf } from '../../page/index.ts'
-import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
+import { openWorkbook, rnNotASheet, rnToday, rowsOf, withCellTexts } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { forecast, type PricePlan } from '../forecast.ts'
 import { readInForce, readLists, readSpellings } from '../reads.ts'
@@ -11,17 +11,17 @@ import { spread, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
 /** Counts how often a reading was asked for. A newer one drops the one that is under way. */
-let wish = 0
-let underWay: File | null = null
+let lastRequest = 0
+let fileBeingRead: File | null = null
 
-function wishFor(file: File | null): number {
-  underWay = file
+function noteRequest(file: File | null): number {
+  fileBeingRead = file
   $('reading').textContent = file ? `Reading ${file.name}…` : ''
   $('dropNote').hidden = !!file
-  return (wish += 1)
+  return (lastRequest += 1)
 }
 
-export const dropReading = (): void => void wishFor(null)
+export const dropReading = (): void => void noteRequest(null)
 
 export async function handleFile(file: File): Promise<void> {
   page.IN_FORCE = null
@@ -30,20 +30,20 @@ export async function handleFile(file: File): Promise<void> {
 
 async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
-  const mine = wishFor(wrong ? null : file)
+  const request = noteRequest(wrong ? null : file)
   if (wrong) return showProblem(wrong)
   // Until this is read, "Apply" would write what was chosen before.
   showImpossible('Reading…', 'busy')
-  const found = await read(file, mine)
-  if (mine !== wish) return
-  wishFor(null)
+  const found = await read(file, request)
+  if (request !== lastRequest) return
+  noteRequest(null)
   if (typeof found === 'string') return showProblem(found)
   assign(page, found)
   void changed('workbook')
 }
 
 export function readAgain(): void {
-  const file = underWay ?? page.BOOK?.file
+  const file = fileBeingRead ?? page.BOOK?.file
   if (file) void readFile(file)
 }
 
@@ -53,14 +53,14 @@ const unread = (what: string, { message }: { message: string }) =>
 type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
 
 /** What the page needs to know of the workbook, or in words why nothing can be imported. */
-async function read(file: File, mine: number): Promise<string | Found> {
+async function read(file: File, request: number): Promise<string | Found> {
   let sheets: Sheet[]
   try {
     sheets = page.BOOK?.file === file ? page.BOOK.sheets : await sheetsOf(file)
   } catch (error) {
     return `${file.name} could not be read as a workbook: ${error instanceof Error ? error.message : String(error)}.`
   }
-  if (mine !== wish) return ''
+  if (request !== lastRequest) return ''
   page.BOOK = { file, sheets }
   const key = [file.name, file.size, file.lastModified].join('|')
   if (key !== page.TAB_FILE) {
@@ -88,7 +88,7 @@ async function read(file: File, mine: number): Promise<string | Found> {
 }
 
 async function sheetsOf(file: File): Promise<Sheet[]> {
-  const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+  const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)
   return SheetNames.map(name => {
     const rows = rowsOf(Sheets[name]!, () => true)
     return { name, rows: spread(rows, Sheets[name]!['!merges']) }

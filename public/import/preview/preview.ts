@@ -5,7 +5,7 @@ import { clearLog } from '../apply/log.ts'
 import { isDated } from '../apply/rows.ts'
 import { page, whenChanged } from '../state.ts'
 import { BASELINE_FROM, type Parsed } from '../workbook/read.ts'
-import { unsaid } from './twins.ts'
+import { unchosenTwins } from './twins.ts'
 import { warningsOf } from './warnings.ts'
 
 /** Disables "Apply", and says why. */
@@ -74,7 +74,7 @@ function showPreview(): void {
   boxOf('apply').disabled = false
   tell('applyMsg', '')
   if (!parsed.lists.size) showImpossible('Tick at least one price list tab.', 'busy')
-  else if (unsaid(parsed).length) showImpossible('First say which parts the numbers above are.', 'busy')
+  else if (unchosenTwins(parsed).length) showImpossible('First say which parts the numbers above are.', 'busy')
 }
 
 /** Shows why nothing can be imported, in place of the preview. */

@@ -3,7 +3,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
 import { readAgain } from './file.ts'
-import { askTwins, meanOnFile } from './twins.ts'
+import { askTwins, chooseOnFile } from './twins.ts'
 
 const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
@@ -97,7 +97,7 @@ export function wireTabs(): void {
   $('tabs').addEventListener('click', event => {
     const { id } = event.target as HTMLElement
     if (id === 'tickAll') read(() => page.TAB_OFF.clear())
-    if (id === 'allOnFile') read(() => meanOnFile(page.PARSED!))
+    if (id === 'allOnFile') read(() => chooseOnFile(page.PARSED!))
     if (id !== 'untickAll') return
     read(() => {
       for (const tab of page.TABS) if (!isNever(tab)) page.TAB_OFF.add(tab.raw)

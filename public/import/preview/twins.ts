@@ -6,18 +6,18 @@ import type { Parsed } from '../workbook/read.ts'
 import type { Spelled } from '../workbook/spelling.ts'
 
 /** The numbers for which nobody has chosen yet. */
-export const unsaid = ({ notes: { twins } }: Parsed): string[] =>
+export const unchosenTwins = ({ notes: { twins } }: Parsed): string[] =>
   [...twins.keys()].filter(written => !page.MEANT.has(written))
 
 /** Takes each number for the part on file that it resembles. Where it resembles several, somebody has to choose. */
-export function meanOnFile({ notes: { twins } }: Parsed): void {
+export function chooseOnFile({ notes: { twins } }: Parsed): void {
   for (const [written, [twin, ...others]] of twins) if (!others.length) page.MEANT.set(written, twin!.part_no)
 }
 
 function lineOf([written, twins]: [string, Spelled[]], i: number): Markup {
-  const said = page.MEANT.get(written)
+  const choice = page.MEANT.get(written)
   const option = (part: string, words: string) =>
-    html`<option value="${part}"${part === said && html` selected`}>${words}</option>`
+    html`<option value="${part}"${part === choice && html` selected`}>${words}</option>`
   return html`<li><b>${written}</b>
     <select id="twin${i}" data-twin="${written}" aria-label="What ${written} is" autocomplete="off"><option value="">— say which —</option>${twins.map(
       ({ part_no, description }) => option(part_no, `is ${[part_no, description].filter(Boolean).join(' — ')}`),

@@ -1,6 +1,6 @@
 // What somebody should know about a workbook before it is written.
 import { unreadWords, writtenIn } from '../../session/index.ts'
-import { counted, html, listed, type Markup } from '../../theme/index.ts'
+import { counted, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'
 import type { Parsed, Product } from '../workbook/read.ts'
 
@@ -43,7 +43,7 @@ export function warningsOf({ products, notes, withPricing }: Parsed, plan: Price
     ...[...prices].flatMap(([list, { read, others }]) =>
       others.length && !matrix.includes(list)
         ? html`<b>${list}: ${read === null ? 'no price is read' : `the price is read from “${read}”`}</b>.
-          ${listed(others.map(other => `“${other}”`))} could be meant${read === null ? ': call it “Price”' : ', too'}`
+          ${withAnd(others.map(other => `“${other}”`))} could be meant${read === null ? ': call it “Price”' : ', too'}`
         : [],
     ),
     renamed.size && html`<b>Some tables have unknown headings</b>, and are left out: ${[...renamed].join('; ')}`,

@@ -27,32 +27,32 @@ import {
 export const BASELINE_FROM = '1900-01-01'
 
 /** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
-type Said<T> = T | null | undefined
+type CellValue<T> = T | null | undefined
 
 export interface Product {
   part_no: string
-  part_short: Said<string>
-  description: Said<string>
-  category: Said<string>
-  contains_raw: Said<string>
+  part_short: CellValue<string>
+  description: CellValue<string>
+  category: CellValue<string>
+  contains_raw: CellValue<string>
   is_kit: boolean
-  size: Said<string>
-  size_oz: Said<number>
-  treat_gallons: Said<number>
+  size: CellValue<string>
+  size_oz: CellValue<number>
+  treat_gallons: CellValue<number>
   case_qty: number | null
   oem: string | null
   components: Component[]
 }
 
 export interface Member {
-  advi: Said<number>
-  tech: Said<number>
-  price: Said<number>
+  advi: CellValue<number>
+  tech: CellValue<number>
+  price: CellValue<number>
 }
 
 interface OemPrice {
-  price: Said<number>
-  incentive: Said<number>
+  price: CellValue<number>
+  incentive: CellValue<number>
 }
 
 export interface Parsed {
@@ -165,29 +165,30 @@ function brandOf(description: string): string {
 }
 
 /** The largest figure that the catalogue can hold. Anything above is no amount, but a number of another kind. */
-const most = 999_999_999
+const maxFigure = 999_999_999
 
 /** Reads the cells of one row; what can't be read, or can't be right, is noted. */
 function readerOf({ name, from, height }: Tab, row: number, { unread }: Parsed['notes']) {
   const note = (written: string) => void unread.push(`${name} row ${from + (row % height)}: ${written}`)
-  const within = (cell: Cell | undefined, least: number): Said<number> => {
+  const figureFrom = (cell: Cell | undefined, least: number): CellValue<number> => {
     const figure = figureIn(cell, note)
-    return figure && (figure < least || figure > most) ? note(writtenIn(cell)) : figure
+    return figure && (figure < least || figure > maxFigure) ? note(writtenIn(cell)) : figure
   }
-  const money = (cell: Cell | undefined): Said<number> => {
-    const amount = within(cell, 0)
+  const money = (cell: Cell | undefined): CellValue<number> => {
+    const amount = figureFrom(cell, 0)
     return amount ? toCents(amount) : amount
   }
   return {
     note,
     money,
     /** A price of 0 can't be right: a look-up in a spreadsheet says 0 where it finds a blank. */
-    price: (cell: Cell | undefined): Said<number> => {
+    price: (cell: Cell | undefined): CellValue<number> => {
       const price = money(cell)
       return price === 0 ? note('a price of 0') : price
     },
-    text: (cell: Cell | undefined): Said<string> => textIn(cell) || (writtenIn(cell) ? note(writtenIn(cell)) : null),
-    number: (cell: Cell | undefined): Said<number> => within(cell, -most),
+    text: (cell: Cell | undefined): CellValue<string> =>
+      textIn(cell) || (writtenIn(cell) ? note(writtenIn(cell)) : null),
+    number: (cell: Cell | undefined): CellValue<number> => figureFrom(cell, -maxFigure),
   }
 }
 
@@ -229,8 +230,8 @@ function readList(
   const from = withPricing ? priceFrom : null
   const first = columnsOf(tab.headings, from)
   let [headings, columns] = [tab.headings, first]
-  const see = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
-  see()
+  const noteColumns = () => columns.at.forEach((_, key) => seenCols.add(columnKind(key)))
+  noteColumns()
   const isMatrix = tab.kind === 'matrix'
   if (withPricing && columns.price) notes.prices.set(tab.name, columns.price)
   if (isMatrix) {
@@ -247,7 +248,7 @@ function readList(
     if (again) {
       headings = again
       columns = columnsOf(again, from)
-      see()
+      noteColumns()
       const kinds = new Set([...columns.at.keys()].map(columnKind))
       const lost = [...first.at].flatMap(([key, at]) => (kinds.has(columnKind(key)) ? [] : tab.headings[at] || key))
       const unknown = again.filter((heading, i) => heading && heading === textIn(row[i]) && !keyOf(heading))
@@ -288,8 +289,8 @@ type Reader = ReturnType<typeof readerOf>
 
 /** Reads a row's cell by the meaning of its heading; undefined where the tab has no such column. */
 const byColumn =
-  <T>(row: Cell[], { at }: Columns, read: (cell: Cell | undefined) => Said<T>) =>
-  (key: Key): Said<T> =>
+  <T>(row: Cell[], { at }: Columns, read: (cell: Cell | undefined) => CellValue<T>) =>
+  (key: Key): CellValue<T> =>
     at.has(key) ? read(row[at.get(key)!]) : undefined
 
 function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader): Product {
@@ -326,7 +327,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   const places = key ? [columns.at.get(key)!, ...columns.earlier] : []
   const price = key && read.price(row[places.find(i => writtenIn(row[i])) ?? places[0]!])
   if (typeof price !== 'number' || key !== 'price_inv') return { advi, tech, price }
-  const isUnclear = (spiff: Said<number>, column: Key) => spiff === undefined && columns.at.has(column)
+  const isUnclear = (spiff: CellValue<number>, column: Key) => spiff === undefined && columns.at.has(column)
   const isKnown = !isUnclear(advi, 'advi') && !isUnclear(tech, 'tech')
   return { advi, tech, price: isKnown ? read.price(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }

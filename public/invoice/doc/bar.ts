@@ -1,12 +1,12 @@
 // The buttons of a document: which ones show depends on its status. Submit, the last step, stands apart once the document is signed.
-import { moreMenu, pressed, printDocument } from '../../page/index.ts'
+import { moreMenu, printDocument, withButtonOff } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { isHeaded } from '../letterhead.ts'
 import { page, whenChanged, type Doc, type Line } from '../state.ts'
-import { back, doneWithCall } from '../way.ts'
+import { back, doneWithCall } from '../leave.ts'
 
-function offers(doc: Doc): Record<string, boolean> {
+function shownButtons(doc: Doc): Record<string, boolean> {
   const { status, kind, visit_id, account_id, delivered_at } = doc
   const isVoid = status === 'void'
   const isOpen = ['draft', 'issued', 'ordered'].includes(status)
@@ -50,7 +50,7 @@ function notes(doc: Doc, lines: Line[]) {
 
 function drawBar(): void {
   const doc = page.SHOWING!
-  for (const [id, shows] of Object.entries(offers(doc))) $(id).hidden = !shows
+  for (const [id, shows] of Object.entries(shownButtons(doc))) $(id).hidden = !shows
   closeMore()
   const submit = $<HTMLButtonElement>('issueDoc')
   submit.disabled = !isInked(doc)
@@ -71,7 +71,7 @@ async function print(): Promise<void> {
 export function wireBar(): void {
   whenChanged(['doc'], drawBar)
   $('backList').addEventListener('click', back)
-  $('doneCall').addEventListener('click', () => void pressed('doneCall', null, doneWithCall))
-  $('printDoc').addEventListener('click', () => void pressed('printDoc', null, print))
+  $('doneCall').addEventListener('click', () => void withButtonOff('doneCall', null, doneWithCall))
+  $('printDoc').addEventListener('click', () => void withButtonOff('printDoc', null, print))
   closeMore = moreMenu('docMoreWrap')
 }

@@ -5,9 +5,9 @@ import type { Sibling } from './call.ts'
 export const CHANGED = 'This document changed under you — reloading it.'
 
 /** When this page has voided which document. If the answer was lost, the time tells that the void is this page's own. */
-const voided = new Map<string, number>()
+const voidedHere = new Map<string, number>()
 export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'>): boolean =>
-  !!voided_at && Date.parse(voided_at) === voided.get(id)
+  !!voided_at && Date.parse(voided_at) === voidedHere.get(id)
 
 type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
 
@@ -20,7 +20,7 @@ export async function clear(doc: Clearable, beside?: string): Promise<string | n
   const docs = () => client.from('rn_invoices')
   const isDraft = doc.status === 'draft'
   const now = new Date()
-  if (!isDraft) voided.set(doc.id, now.getTime())
+  if (!isDraft) voidedHere.set(doc.id, now.getTime())
   // oxlint-disable-next-line fieldhand/one-way -- deletes a draft that nobody has signed since
   const change = (isDraft ? docs().delete() : docs().update({ status: 'void', voided_at: now.toISOString() }))
     .eq('id', doc.id)

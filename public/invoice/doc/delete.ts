@@ -1,17 +1,17 @@
 // Deletes a draft. It never moved any goods, and no record of it is kept.
 import type { Row } from '../../data/index.ts'
-import { client, pressed } from '../../page/index.ts'
+import { client, withButtonOff } from '../../page/index.ts'
 import { rnDocName, rnKindWord, money, spokenWay } from '../../session/index.ts'
 import { $, capital, rnConfirm } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
-import { backToList, originUrl } from '../way.ts'
+import { backToList, originUrl } from '../leave.ts'
 import { CHANGED, clear } from './clear.ts'
 import { acting, again, say } from './open.ts'
 
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
-export const named = (payments: Payment[]): string =>
+export const paymentWords = (payments: Payment[]): string =>
   payments
     .map(
       ({ amount, method, reference }) =>
@@ -25,9 +25,9 @@ async function delDoc(doc: Doc): Promise<void> {
     .select('amount, method, reference, moved_from')
     .eq('invoice_id', doc.id)
   if (error) return say(`Could not delete: ${error.message}`)
-  const taken = named(data.filter(({ moved_from }) => !moved_from))
+  const taken = paymentWords(data.filter(({ moved_from }) => !moved_from))
   // This money was taken on another document that is void now, and goes back there.
-  const moved = named(data.filter(({ moved_from }) => moved_from))
+  const moved = paymentWords(data.filter(({ moved_from }) => moved_from))
   const ink = doc.signature
     ? ' The captured signature goes with it.'
     : doc.signed_on_paper
@@ -54,4 +54,4 @@ async function delDoc(doc: Doc): Promise<void> {
 }
 
 export const wireDelete = (): void =>
-  $('delDoc').addEventListener('click', () => void pressed('delDoc', null, () => delDoc(page.SHOWING!)))
+  $('delDoc').addEventListener('click', () => void withButtonOff('delDoc', null, () => delDoc(page.SHOWING!)))

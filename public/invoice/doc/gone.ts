@@ -3,15 +3,15 @@ import { client, whoMay } from '../../page/index.ts'
 import { rnSay } from '../../theme/index.ts'
 import type { Doc } from '../state.ts'
 
-/** `done`: what the rep was about to do. */
-export async function sayGone({ id, account_id }: Doc, done: 'signed' | 'submitted'): Promise<void> {
+/** `intent`: what the rep was about to do. */
+export async function sayGone({ id, account_id }: Doc, intent: 'signed' | 'submitted'): Promise<void> {
   const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id, paper: true }] })
   // There are no names if this login still works the store: then the document was deleted.
   const names = (data as Record<string, string[] | null> | null)?.[id]
   const why = !data
     ? 'The document can no longer be read: it was deleted, or its store has moved.'
     : names
-      ? `Its store has moved to another territory. ${whoMay(names)} can have it ${done}.`
+      ? `Its store has moved to another territory. ${whoMay(names)} can have it ${intent}.`
       : 'The document was deleted.'
-  await rnSay(`Not ${done}`, `${why}${done === 'signed' ? ' Nothing of this signature was kept.' : ''}`)
+  await rnSay(`Not ${intent}`, `${why}${intent === 'signed' ? ' Nothing of this signature was kept.' : ''}`)
 }

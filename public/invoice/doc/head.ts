@@ -4,7 +4,7 @@ import { rnKindLabel, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged } from '../state.ts'
-import { toList } from '../way.ts'
+import { toList } from '../leave.ts'
 
 function drawHead(): void {
   const { kind, document_no, doc_date, status } = page.SHOWING!

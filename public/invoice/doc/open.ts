@@ -1,6 +1,6 @@
 // Shows one document, and reads it again after it has changed.
 import { rnKeepSigners, rnReadPaper, type PaperView } from '../../data/index.ts'
-import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
+import { client, early, tell, withViewLocked as actingIn, type Tone } from '../../page/index.ts'
 import { paidWith } from '../../paper/index.ts'
 import { rnParam, rnPayMethodOf, rnPushView } from '../../session/index.ts'
 import { assign, type Markup, parsed, tab } from '../../theme/index.ts'

@@ -1,5 +1,5 @@
 // The box for the customer's purchase order number. Nobody signs for it, so it can be added when everything else is settled.
-import { boxOf, isPoOpen, writePo } from '../../page/index.ts'
+import { boxOf, isPoUnsure, writePo } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
 import { changed, page, whenChanged, type Doc } from '../state.ts'
@@ -7,35 +7,35 @@ import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
 
 /** Which document the box was drawn for, and the number that is on file for it. */
-let drawn = { id: '', po: '' }
+let boxFor = { id: '', po: '' }
 
 /** The save that is under way. Resolves to whether the number was saved. */
 let PO_SAVING: Promise<boolean> | null = null
 
 /** The number in the box when a save was last asked for. */
-let asked = ''
+let poToSave = ''
 
 /** The rep has pressed something else since, so the page doesn't lead on to another document. */
 let hasGoneOn = false
 
-const typed = () => boxOf('poBox').value.trim()
-const isTyped = () => !boxOf('poBox').readOnly && (typed() !== drawn.po || isPoOpen(drawn.id))
+const typedPo = () => boxOf('poBox').value.trim()
+const hasUnsavedInput = () => !boxOf('poBox').readOnly && (typedPo() !== boxFor.po || isPoUnsure(boxFor.id))
 
 function drawPo(): void {
   const doc = page.SHOWING
   if (!doc) return
   const box = boxOf('poBox')
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
-  const keeps = drawn.id === doc.id && isTyped()
-  drawn = { id: doc.id, po: doc.customer_po ?? '' }
-  if (!keeps) box.value = drawn.po
+  const keeps = boxFor.id === doc.id && hasUnsavedInput()
+  boxFor = { id: doc.id, po: doc.customer_po ?? '' }
+  if (!keeps) box.value = boxFor.po
   box.readOnly = doc.status === 'void' || isClosed
   box.title = isClosed ? 'This invoice is closed — only a distributor admin can change its PO here.' : ''
-  $('poSave').hidden = !isTyped()
+  $('poSave').hidden = !hasUnsavedInput()
 }
 
 async function write(doc: Doc, po: string): Promise<boolean> {
-  const problem = await writePo(doc.id, po || null, drawn.po || null)
+  const problem = await writePo(doc.id, po || null, boxFor.po || null)
   if (problem) {
     say(`PO not saved: ${problem}`)
     return false
@@ -52,15 +52,16 @@ async function write(doc: Doc, po: string): Promise<boolean> {
  * both ask for it.
  */
 async function savePo(doc: Doc): Promise<void> {
-  const po = (asked = typed())
-  if (PO_SAVING || !isTyped()) return
+  const po = (poToSave = typedPo())
+  if (PO_SAVING || !hasUnsavedInput()) return
   PO_SAVING = write(doc, po)
   const landed = await PO_SAVING.finally(() => {
     PO_SAVING = null
   })
   if (!landed || page.SHOWING?.id !== doc.id) return
   // What was typed during the save is saved as well, unless the rep is still typing.
-  if (isTyped()) return document.activeElement === $('poBox') && typed() !== asked ? undefined : savePo(doc)
+  if (hasUnsavedInput())
+    return document.activeElement === $('poBox') && typedPo() !== poToSave ? undefined : savePo(doc)
   const next =
     po && !hasGoneOn
       ? (await callSiblings(doc)).find(
@@ -102,7 +103,7 @@ export function wirePo(): void {
   /** The box was left by the Tab key, which is not the same as pressing something else. */
   let isTabbed = false
   box.addEventListener('input', () => {
-    $('poSave').hidden = !isTyped()
+    $('poSave').hidden = !hasUnsavedInput()
   })
   box.addEventListener('keydown', event => {
     isTabbed = event.key === 'Tab'

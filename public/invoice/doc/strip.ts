@@ -5,7 +5,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 
 const CS_ORDER = ['product', 'oem', 'credit']
-const place = ({ kind }: CallPaper) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
+const stepOrder = ({ kind }: CallPaper) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
 
 function csState(doc: CallPaper): [state: string, words: string] {
   if (doc.status === 'signed' || (doc.delivered_at && isInked(doc))) return ['done', 'done ✔']
@@ -26,7 +26,7 @@ function step(doc: CallPaper, i: number): Markup {
 function drawCallStrip(): void {
   const steps = page
     .PAPER!.call.filter(({ status }) => status !== 'void')
-    .sort((a, b) => place(a) - place(b) || a.created_at.localeCompare(b.created_at))
+    .sort((a, b) => stepOrder(a) - stepOrder(b) || a.created_at.localeCompare(b.created_at))
   $('callStrip').hidden = steps.length < 2
   draw($('callStrip'), steps.length < 2 ? html`` : html`<li class="muted">This call</li>${steps.map(step)}`)
 }

@@ -4,7 +4,7 @@ import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { acting, again, say, type Said } from './open.ts'
-import { leftOver, openAgain, paperOf, stays, takeBack, voidDoc, type ToVoid } from './void.ts'
+import { keptWords, paperOf, reopenedWords, signedStayWords, takeBack, voidDoc, type ToVoid } from './void.ts'
 
 async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const { data, error } = await client
@@ -35,9 +35,9 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   const left = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
   const [money, tone] = await askKeptOn(doc.account_id, cleared)
-  const [opened] = await Promise.all([openAgain(doc), again(doc)])
+  const [opened] = await Promise.all([reopenedWords(doc), again(doc)])
   return [
-    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${leftOver({ kept })}${stays(left)}`,
+    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${keptWords({ kept })}${signedStayWords(left)}`,
     kept.length ? 'busy' : tone,
   ]
 }

@@ -1,11 +1,11 @@
 // Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
-import { askKeptOn, client, pressed } from '../../page/index.ts'
+import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
-import { named } from './delete.ts'
+import { paymentWords } from './delete.ts'
 import { acting, again, say, type Said } from './open.ts'
 
 export interface ToVoid {
@@ -23,8 +23,8 @@ interface TakenBack {
   kept: string[]
 }
 
-const inFull = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
-const listed = (docs: Sibling[]) => docs.map(inFull).join(', ')
+const nameAndStatus = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
+const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
 
 /** Reads the call's documents again. Answers a string if that failed, or if the document has changed. */
 export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
@@ -45,8 +45,9 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
     const why = await clear(one, doc.id)
-    if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${inFull(one)}`)
-    else back.kept.push(why === CHANGED ? `${inFull(one)} — it changed under you` : `${inFull(one)}: ${why}`)
+    if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${nameAndStatus(one)}`)
+    else
+      back.kept.push(why === CHANGED ? `${nameAndStatus(one)} — it changed under you` : `${nameAndStatus(one)}: ${why}`)
   }
   return back
 }
@@ -61,9 +62,9 @@ async function agreedTo(open: Sibling[]): Promise<string[] | string> {
     .in('invoice_id', ids)
   if (error) return error.message
   return open.flatMap(doc => {
-    const taken = named(data.filter(({ invoice_id }) => invoice_id === doc.id))
+    const taken = paymentWords(data.filter(({ invoice_id }) => invoice_id === doc.id))
     const is = [isInked(doc) && 'signed', taken && `paid with ${taken}`].filter(Boolean).join(' and ')
-    return is ? `${capital(inFull(doc))} is ${is}.` : []
+    return is ? `${capital(nameAndStatus(doc))} is ${is}.` : []
   })
 }
 
@@ -88,10 +89,10 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
     doc.kind === 'credit' &&
       "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
     open.length > 0 &&
-      `This call's other paper goes with it: ${listed(open)} — one call, one delivery, voided together.`,
+      `This call's other paper goes with it: ${listOf(open)} — one call, one delivery, voided together.`,
     ...agreed,
     signed.length > 0 &&
-      `${listed(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
+      `${listOf(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
   ]
     .filter(Boolean)
     .join('\n\n')
@@ -113,7 +114,7 @@ async function carryCall(visit: string): Promise<Said> {
 }
 
 /** Says that the call is open again, with a link to it. False if it isn't, because other paper of it is signed. */
-export async function openAgain({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
+export async function reopenedWords({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
   return (
     (await settleVisit(visit_id)) === 'open' &&
     html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
@@ -121,33 +122,33 @@ export async function openAgain({ visit_id, account_id, territory_id }: Doc): Pr
   )
 }
 
-export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false =>
+export const keptWords = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false =>
   kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
 /** Names the signed documents of the call that were left alone, with links to them. */
-export const stays = (signed: Sibling[]): Markup | false =>
+export const signedStayWords = (signed: Sibling[]): Markup | false =>
   signed.length > 0 &&
   html` <b>${signed.map(
     (one, i) =>
-      html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${i > 0 ? inFull(one) : capital(inFull(one))}</a>`,
+      html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${i > 0 ? nameAndStatus(one) : capital(nameAndStatus(one))}</a>`,
   )} stays</b> — the goods were signed for.`
 
-async function refused(doc: Doc, why: string): Promise<Said> {
+async function refusalMessage(doc: Doc, why: string): Promise<Said> {
   if (why === CHANGED) await again(doc)
   return [why === CHANGED ? why : `Could not void: ${why}`]
 }
 
-async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<Said> {
+async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<Said> {
   const back = await takeBack(paper)
-  if (back.why) return refused(doc, back.why)
+  if (back.why) return refusalMessage(doc, back.why)
   const [carried, carriedTone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
   const [money, tone] = await askKeptOn(
     doc.account_id,
     [doc, ...paper.open].map(({ id }) => id),
   )
-  const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
+  const [opened] = await Promise.all([undo && reopenedWords(doc), again(doc)])
   return [
-    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
+    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
     back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
   ]
 }
@@ -155,18 +156,18 @@ async function carryOut(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean):
 /** `undo`: the rep has just pressed Undo, and isn't asked again. `carry`: the rep takes the delivery over. */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
-  if (typeof paper === 'string') return say(...(await refused(doc, paper)))
+  if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
   const agreed = undo ? [] : await agreedTo(paper.open)
-  if (typeof agreed === 'string') return say(...(await refused(doc, agreed)))
+  if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
   if (undo || (await rnConfirm(question(paper, agreed, carry))))
-    say(...(await acting(() => carryOut(doc, paper, carry, undo))))
+    say(...(await acting(() => voidAndSay(doc, paper, carry, undo))))
 }
 
 export function wireVoid(): void {
-  $('voidDoc').addEventListener('click', () => void pressed('voidDoc', null, () => voidDoc(page.SHOWING!)))
+  $('voidDoc').addEventListener('click', () => void withButtonOff('voidDoc', null, () => voidDoc(page.SHOWING!)))
   $('carryDoc').addEventListener(
     'click',
-    () => void pressed('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })),
+    () => void withButtonOff('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })),
   )
   $('docMsg').addEventListener('click', event => {
     const visit = (event.target as Element).closest<HTMLElement>('[data-carry]')?.dataset.carry

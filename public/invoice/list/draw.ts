@@ -38,16 +38,16 @@ function whyEmpty(typed: string): Markup {
  * How many matches of a search are drawn at once. More follow as the end of the list comes near the window. A search shows no folded groups, so that
  * no match is hidden.
  */
-const LOT = 25
+const MATCHES_AT_ONCE = 25
 let matches: ListRow[] = []
 
 function drawMatches(): void {
   const host = document.createElement('template')
-  draw(host, html`${matches.splice(0, LOT).map(docRow)}`)
+  draw(host, html`${matches.splice(0, MATCHES_AT_ONCE).map(docRow)}`)
   $('listRows').append(host.content)
 }
 
-function fill(): void {
+function fillWindow(): void {
   while (matches.length && $('listTable').getBoundingClientRect().bottom < 2 * innerHeight) drawMatches()
 }
 
@@ -69,7 +69,7 @@ function renderList(): void {
     : []
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()
-  afterPaint(fill)
+  afterPaint(fillWindow)
   $('listTable').classList.toggle('flat', !!typed)
   $('listTable').hidden = !$('listRows').childElementCount
   $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
@@ -85,5 +85,5 @@ export function wireList(): void {
   whenChanged(['list'], renderList)
   boxOf('q').addEventListener('input', renderList)
   wireFolds($('listRows'), page.OPEN, redrawFrom)
-  addEventListener('scroll', fill, { passive: true })
+  addEventListener('scroll', fillWindow, { passive: true })
 }

@@ -1,5 +1,5 @@
 // A copy of a completed document for the store's people: the paper that the rep is looking at.
-import { client, pressed } from '../../page/index.ts'
+import { client, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import {
   mailText,
@@ -76,5 +76,5 @@ async function emailCopy(doc: Doc): Promise<void> {
 
 export function wireCopy(): void {
   for (const id of ['mailDocCopy', 'mailDocCopyBar'])
-    $(id).addEventListener('click', () => void pressed(id, null, () => emailCopy(page.SHOWING!)))
+    $(id).addEventListener('click', () => void withButtonOff(id, null, () => emailCopy(page.SHOWING!)))
 }

@@ -1,5 +1,5 @@
 // The order that the warehouse pulls, as an e-mail: everything of the call that goes out on one trip, without prices.
-import { client, pressed } from '../../page/index.ts'
+import { client, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import {
   addressesIn,
@@ -31,14 +31,14 @@ function readTrip({ id, visit_id }: Doc) {
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 
-const letters = new Intl.Collator(undefined, { sensitivity: 'base' })
+const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] =>
   docs.map(doc => ({
     heading: rnDocTitle(doc),
     lines: lines
       .filter(({ invoice_id }) => invoice_id === doc.id)
-      .sort((a, b) => letters.compare(a.part_no, b.part_no)),
+      .sort((a, b) => collator.compare(a.part_no, b.part_no)),
   }))
 
 async function emailWarehouse(doc: Doc): Promise<void> {
@@ -111,4 +111,4 @@ async function emailWarehouse(doc: Doc): Promise<void> {
 }
 
 export const wireWarehouse = (): void =>
-  $('mailWh').addEventListener('click', () => void pressed('mailWh', null, () => emailWarehouse(page.SHOWING!)))
+  $('mailWh').addEventListener('click', () => void withButtonOff('mailWh', null, () => emailWarehouse(page.SHOWING!)))

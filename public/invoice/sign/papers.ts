@@ -40,6 +40,6 @@ export const signDocsChosen = (): Chosen[] =>
   }))
 
 /** Locks the choice of documents after an answer was lost. The signature may have landed for these, so it is sent again for the same ones. */
-export function keepChosen(): void {
+export function lockChosen(): void {
   for (const paper of SIGN_DOCS) tickOf(paper).disabled = true
 }

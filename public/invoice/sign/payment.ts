@@ -33,21 +33,21 @@ let total = 0
 let BEFORE: Taken[] = []
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
-let told = ''
+let correctionNote = ''
 const rest = () => toCents(totOf(DUES, 'rest'))
 
-function totals(): string {
+function totalWords(): string {
   if (!total) return ''
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
-  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}${told}`
+  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}${correctionNote}`
 }
 const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
-const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
+const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
 const note = (words: string) => {
   $('payNote').textContent = words
 }
-const done = (words: string) => html`<span class="msg ok">${words}</span>`
+const okWords = (words: string) => html`<span class="msg ok">${words}</span>`
 
 function sayPayRef(): void {
   boxOf('payRef').placeholder = PAY_WAYS[boxOf('payMethod').value as PayWay].hint
@@ -66,8 +66,8 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
   PAY_PICK = null
-  agreed = 0
-  told = ''
+  agreedAmount = 0
+  correctionNote = ''
   DUES = dues
   BEFORE = before
   OVER = over
@@ -78,20 +78,20 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   note('')
   if (kind === 'oem') return
   if (kind === 'credit')
-    return how(
-      html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
+    return sayHow(
+      html`${okWords('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
     )
   const isTaken = dues.some(({ taken }) => taken)
   if (shop) askPayPick(shop.last as Choice | null)
   else if (method === 'net30') sayBilled(billed, !isTaken)
   else {
-    how(
+    sayHow(
       `${cod ? 'This account is COD — collect at signature.' : `This account pays by ${PAY_WAYS[method].spoken}.`} ${blank}`,
     )
     openFields(method, rest())
-    note(totals())
+    note(totalWords())
   }
-  if (isTaken) stateAnew()
+  if (isTaken) correctPayment()
 }
 
 /** Runs when other documents are ticked. What was typed stays, except for an amount that was all that was due: that becomes the new total. */
@@ -108,25 +108,28 @@ export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
 /** Says that the store is billed, and offers to record a payment all the same. */
 function sayBilled(terms: string, offersToPay: boolean): void {
   // Without terms on file, it may be a store that pays at once.
-  if (!terms) how('This account has no terms on file: it is billed, unless it pays now. ')
-  else how(html`${done(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`)
-  if (BEFORE.length) note(totals())
+  if (!terms) sayHow('This account has no terms on file: it is billed, unless it pays now. ')
+  else
+    sayHow(
+      html`${okWords(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`,
+    )
+  if (BEFORE.length) note(totalWords())
   if (!offersToPay) return
   const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
   button.addEventListener('click', () => {
     button.remove()
     openFields('card', rest())
-    note(total ? `${totals()} ${blank}` : '')
+    note(total ? `${totalWords()} ${blank}` : '')
   })
   $('payHow').append(button)
 }
 
 /** Puts a recorded payment into the boxes, so that it can be corrected. */
-function stateAnew(): void {
+function correctPayment(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
   openFields(first.method, due(), first.reference ?? '')
-  note(totals())
+  note(totalWords())
   if (rnIsAdmin(page.ME?.role)) void sayTurnedIn(first)
 }
 
@@ -143,8 +146,8 @@ async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken
     .order('week_ending')
     .limit(1)
   if (!data?.length || dues !== DUES) return
-  told = ` It is turned in with the week ending ${usDate(data[0]!.week_ending)}: that sheet shows a correction once it is reopened.`
-  note(totals())
+  correctionNote = ` It is turned in with the week ending ${usDate(data[0]!.week_ending)}: that sheet shows a correction once it is reopened.`
+  note(totalWords())
 }
 
 function askPayPick(last: Choice | null): void {
@@ -159,8 +162,8 @@ function askPayPick(last: Choice | null): void {
   )
   $('payPick').hidden = false
   boxOf('payAmount').value = boxOf('payRef').value = ''
-  how('')
-  note(totals())
+  sayHow('')
+  note(totalWords())
   if (last) pickPay(last)
 }
 
@@ -170,12 +173,12 @@ function pickPay(choice: Choice): void {
     button.ariaPressed = String(button.dataset.pay === choice)
   if (choice === 'charge') {
     $('payFields').hidden = true
-    how('Charged to the account — nothing is collected at signature.')
+    sayHow('Charged to the account — nothing is collected at signature.')
   } else {
     openFields(choice, boxOf('payAmount').value || rest(), boxOf('payRef').value)
-    how(blank)
+    sayHow(blank)
   }
-  note(totals())
+  note(totalWords())
   tell('signMsg', '')
 }
 
@@ -191,15 +194,15 @@ export function payProblem(): string | null {
 }
 
 /** The amount that the rep has confirmed. */
-let agreed = 0
+let agreedAmount = 0
 
 /** Asks once if the amount is more than what is due: a wrong key soon makes thousands. */
 export async function agreesToAmount(): Promise<boolean> {
   const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
-  if (amount <= rest() || amount === agreed) return true
+  if (amount <= rest() || amount === agreedAmount) return true
   const words = `Was ${money(amount)} handed over${BEFORE.length > 0 ? ' now' : ''}?\n\nThat is more than the ${money(rest())} that is due.`
-  if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', costs: true })) {
-    agreed = amount
+  if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', isCostly: true })) {
+    agreedAmount = amount
     return true
   }
   boxOf('payAmount').select()

@@ -2,13 +2,13 @@
 import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import {
   client,
-  mayGoFree,
+  mayGoUnpriced,
   mistypedMachines,
-  pressed,
   refocus,
   signBox,
-  still,
   tell,
+  withButtonOff,
+  withDialogLocked,
   type SignBox,
 } from '../../page/index.ts'
 import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
@@ -17,12 +17,12 @@ import { sayGone } from '../doc/gone.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { isHeaded } from '../letterhead.ts'
 import { page } from '../state.ts'
-import { goOn } from '../submit/after.ts'
+import { finishSubmit } from '../submit/after.ts'
 import { submit } from '../submit/send.ts'
 import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
 import { notEnough } from '../submit/van.ts'
 import { clearSign } from './clear.ts'
-import { drawSignDocs, keepChosen, signDocsChosen, type Chosen } from './papers.ts'
+import { drawSignDocs, lockChosen, signDocsChosen, type Chosen } from './papers.ts'
 import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
 
 /**
@@ -35,16 +35,16 @@ interface Signing {
   /** For each document, the id of the payment that it may get. */
   payment_ids: Map<string, string>
   /** The purchase orders that were sent for each document without an answer: any of them may be on file. */
-  unheard: Map<string, (string | null)[]>
+  unansweredPos: Map<string, (string | null)[]>
 }
 
 let SIGNING: Signing | null = null
 let box: SignBox
 
-const MOVED = 'This document changed under you — reloading.'
+const CHANGED_WORDS = 'This document changed under you — reloading.'
 const SIGNED = 'Signed. Submit commits it.'
 
-const covered = () => signDocsChosen().map(({ paper }) => paper)
+const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 
 /** Opens the window for the document as it shows, because that is what the store signs. It isn't read again unless the van was short. */
 async function openSign(): Promise<void> {
@@ -59,21 +59,22 @@ async function openSign(): Promise<void> {
   const paper = page.PAPER
   if (paper?.doc.id !== id) return
   const { doc } = paper
-  if (isInked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(MOVED)
+  if (isInked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(CHANGED_WORDS)
   if (paper.stops) return say(notEnough(paper))
   SIGNING = {
     paper,
     ink_id: crypto.randomUUID(),
     payment_ids: new Map(paper.call.map(({ id }) => [id, crypto.randomUUID()])),
-    unheard: new Map(),
+    unansweredPos: new Map(),
   }
   box.begin(doc.received_by, paper.signers)
   $('signSub').textContent =
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   drawSignDocs(paper)
-  drawPayment(paper, covered())
-  const way = doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
-  if (!paper.store?.internal_kind && !(await mayGoFree(covered(), way))) return void (SIGNING = null)
+  drawPayment(paper, coveredPapers())
+  const way =
+    doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
+  if (!paper.store?.internal_kind && !(await mayGoUnpriced(coveredPapers(), way))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }
 
@@ -82,10 +83,14 @@ function close(): void {
   SIGNING = null
 }
 
-function signatureOf({ ink_id, payment_ids, unheard }: Signing, chosen: Chosen[], ink: Signature['ink']): Signature {
+function signatureOf(
+  { ink_id, payment_ids, unansweredPos }: Signing,
+  chosen: Chosen[],
+  ink: Signature['ink'],
+): Signature {
   return {
     docs: chosen.map(({ paper: { id, mark, customer_po }, po }) => {
-      const before = unheard.get(id) ?? []
+      const before = unansweredPos.get(id) ?? []
       const isChanged = [...before, po].some(one => one !== (customer_po || null))
       return { id, mark, ...(isChanged && { customer_po: po, unheard: before }) }
     }),
@@ -129,16 +134,17 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
     received_by,
     signed_on_paper: how === 'paper',
   }))
-  const answer = await still('mSign', () =>
+  const answer = await withDialogLocked('mSign', () =>
     acting(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
   )
   // The rep has gone back from the question before Submit, and is in the window again.
   if (!answer) return
   const { data: signed, error, status } = answer
   if (!signed) {
-    const { unheard } = signing
-    if (!status) for (const { paper, po } of chosen) unheard.set(paper.id, [...(unheard.get(paper.id) ?? []), po])
-    if (unheard.size) keepChosen()
+    const { unansweredPos } = signing
+    if (!status)
+      for (const { paper, po } of chosen) unansweredPos.set(paper.id, [...(unansweredPos.get(paper.id) ?? []), po])
+    if (unansweredPos.size) lockChosen()
     return box.refuse(refusal(error!, chosen), status)
   }
   if (signed.stops) return tell('signMsg', notEnough(signed))
@@ -146,12 +152,12 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   const { id } = signing.paper.doc
   if (signed.moved.includes(id)) {
     await showPaper(signed.paper)
-    if (signed.paper) return say(MOVED)
+    if (signed.paper) return say(CHANGED_WORDS)
     return sayGone(signing.paper.doc, 'signed')
   }
   const remarks = remarksOn(signed)
   if (submits)
-    return goOn(
+    return finishSubmit(
       signed,
       chosen.map(({ paper }) => paper.id),
       remarks,
@@ -171,28 +177,28 @@ async function cancel(): Promise<void> {
   const signing = SIGNING
   if (!(await box.mayDiscard())) return
   close()
-  if (signing?.unheard.size) await lookAfter(signing)
+  if (signing?.unansweredPos.size) await checkIfSigned(signing)
 }
 
 /** Runs when the window was closed after a press without an answer. Finds out whether the signature has landed. */
-async function lookAfter(signing: Signing): Promise<void> {
+async function checkIfSigned(signing: Signing): Promise<void> {
   const { id } = signing.paper.doc
   if (page.SHOWING?.id !== id) return
   const before = page.PAPER
   await openDoc(id)
   const now = page.PAPER
-  if (now && now === before) return addEventListener('rn-data-again', () => void lookAfter(signing), { once: true })
+  if (now && now === before) return addEventListener('rn-data-again', () => void checkIfSigned(signing), { once: true })
   if (now?.doc.id !== id || now.doc.ink_id !== signing.ink_id) return
   say(now.doc.status === 'signed' ? 'Submitted and signed.' : SIGNED, 'ok')
 }
 
 export function wireSign(): void {
   wirePayment()
-  $('signDoc').addEventListener('click', () => void pressed('signDoc', null, openSign))
-  $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
+  $('signDoc').addEventListener('click', () => void withButtonOff('signDoc', null, openSign))
+  $('signClear').addEventListener('click', () => void withButtonOff('signClear', null, () => clearSign(page.SHOWING!)))
   box = signBox($('mSign'))
   $('signDocs').addEventListener('change', ({ target }) => {
-    if (SIGNING && (target as Element).matches('[type=checkbox]')) coverPayment(SIGNING.paper, covered())
+    if (SIGNING && (target as Element).matches('[type=checkbox]')) coverPayment(SIGNING.paper, coveredPapers())
   })
   $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void save('paper'))

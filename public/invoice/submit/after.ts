@@ -7,7 +7,7 @@ import { sayGone } from '../doc/gone.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { load } from '../list/read.ts'
 import { page } from '../state.ts'
-import { originUrl, toList } from '../way.ts'
+import { originUrl, toList } from '../leave.ts'
 import { wireCheck } from './check.ts'
 import { submit } from './send.ts'
 import { notEnough } from './van.ts'
@@ -22,7 +22,7 @@ async function submitShown(): Promise<void> {
   const { data: signed, error } = answer
   if (!signed) return say(`Could not submit: ${error!.message}`)
   if (signed.stops) return say(notEnough(signed))
-  if (!signed.moved.includes(doc.id)) return goOn(signed, [doc.id])
+  if (!signed.moved.includes(doc.id)) return finishSubmit(signed, [doc.id])
   await showPaper(signed.paper)
   if (!signed.paper) return sayGone(doc, 'submitted')
   const isGone = doc.status === 'draft' && signed.paper?.doc.status !== 'draft'
@@ -30,7 +30,7 @@ async function submitShown(): Promise<void> {
 }
 
 /** Offers to undo what was submitted, and leads on. `ids`: the documents that were submitted together. `remark`: what else to tell the rep. */
-export async function goOn({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
+export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const done = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
   offerUndo(done)
   await acting(() => afterSubmit(paper!, remark))

@@ -1,5 +1,5 @@
 // The dialog before Submit, with what the document says. It only opens when there is something to ask.
-import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
+import { boxOf, missingMark, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import type { CallPaper } from '../../data/index.ts'
@@ -7,7 +7,7 @@ import { isWriteoff, page } from '../state.ts'
 
 type Line = CallPaper['lines'][number]
 
-function facts(doc: CallPaper): Markup {
+function factsOf(doc: CallPaper): Markup {
   const { lines } = doc
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
   const total = sum(({ amount, qty, unit_price }) => Number(amount) || Number(qty) * Number(unit_price ?? 0))
@@ -20,27 +20,27 @@ function facts(doc: CallPaper): Markup {
       )}`,
     ],
     [doc.kind === 'credit' ? 'Credit' : 'Total', money(Math.abs(total))],
-    ['Customer PO', doc.customer_po || missing('none — you can still add one after submitting')],
+    ['Customer PO', doc.customer_po || missingMark('none — you can still add one after submitting')],
     ['Signed by', signedBy(doc)],
     ['Date', usDate(doc.doc_date) + (doc.week_ending ? ` · week ending ${usDate(doc.week_ending)}` : '')],
   ]
   return html`${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}`
 }
 
-let answer: (note: string | null) => void = () => {}
+let resolveNote: (note: string | null) => void = () => {}
 
 /** Answers the note as it was typed, or null when the rep goes back. */
 export function confirmSubmit(doc: CallPaper, question: string): Promise<string | null> {
   const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
   $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`
-  draw($('submitFacts'), facts(doc))
+  draw($('submitFacts'), factsOf(doc))
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !isWriteoff()
   boxOf('submitNote').value = doc.notes ?? ''
   // The loading bar stops while the rep reads.
   rnLoading(false)
   return new Promise(resolve => {
-    answer = note => {
+    resolveNote = note => {
       rnLoading(true)
       closeModal('mSubmit')
       resolve(note)
@@ -50,6 +50,6 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
 }
 
 export function wireCheck(): void {
-  $('submitBack').addEventListener('click', () => answer(null))
-  $('submitGo').addEventListener('click', () => answer(typedIn('submitNote')))
+  $('submitBack').addEventListener('click', () => resolveNote(null))
+  $('submitGo').addEventListener('click', () => resolveNote(typedIn('submitNote')))
 }

@@ -10,10 +10,10 @@ import { belowZero } from './van.ts'
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
   const shown = page.PAPER!
   const { doc, short, stops } = shown
-  const asked = papers.map((paper, i) => ({ paper, sent: docs[i]! }))
-  const [first] = asked as [(typeof asked)[0]]
+  const toSend = papers.map((paper, i) => ({ paper, sent: docs[i]! }))
+  const [first] = toSend as [(typeof toSend)[0]]
 
-  async function ask(one: (typeof asked)[0], question: string): Promise<boolean> {
+  async function ask(one: (typeof toSend)[0], question: string): Promise<boolean> {
     const note = await confirmSubmit(one.paper, question)
     if (note === null) return false
     if (isWriteoff() && note !== (one.paper.notes ?? '')) {
@@ -24,24 +24,24 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
   }
 
   // If the van seems to lack too much, nothing is asked here: the database knows what it holds now, and refuses if that is so.
-  let agreed: Short[] = stops ? [] : short
-  for (const one of asked) {
-    const question = one === first && agreed.length ? belowZero(agreed) : ''
+  let agreedShort: Short[] = stops ? [] : short
+  for (const one of toSend) {
+    const question = one === first && agreedShort.length ? belowZero(agreedShort) : ''
     if ((question || isWriteoff()) && !(await ask(one, question))) return null
   }
   // A document that was handed over before keeps that time, even if it was signed again. One that is signed just now has none yet.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
   const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {
-    const sent = asked.map(one => one.sent)
+    const sent = toSend.map(one => one.sent)
     const answer = await handOver(ink, handed, page.ME!.id!, handover =>
-      rnSign(client, { ...signature, docs: sent, submit: { ...handover, short: agreed } }),
+      rnSign(client, { ...signature, docs: sent, submit: { ...handover, short: agreedShort } }),
     )
     if (!answer.data?.short) return answer
     const { short: lacks, allowed, stops: isStopped } = answer.data
     assign(shown, { short: lacks, allowed, stops: isStopped })
     if (isStopped) return answer
-    agreed = lacks
-    if (!(await ask(first, belowZero(agreed)))) return null
+    agreedShort = lacks
+    if (!(await ask(first, belowZero(agreedShort)))) return null
   }
 }

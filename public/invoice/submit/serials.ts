@@ -1,6 +1,6 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
 import { saveRows } from '../../data/index.ts'
-import { client, mistypedMachines, pressed, still, tell } from '../../page/index.ts'
+import { client, mistypedMachines, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
@@ -32,7 +32,7 @@ function machineRows(line: Line, at: number): Markup {
 const boxes = () => [...$('serialRows').querySelectorAll('input')]
 
 let machines: Line[] = []
-let settle: (saved: boolean) => void = () => {}
+let resolveSaved: (saved: boolean) => void = () => {}
 
 /** Answers whether they were saved. */
 export function askSerials(lines: Line[]): Promise<boolean> {
@@ -48,7 +48,7 @@ export function askSerials(lines: Line[]): Promise<boolean> {
     boxes().find(box => !box.value),
   )
   return new Promise(resolve => {
-    settle = saved => {
+    resolveSaved = saved => {
       closeModal('mSerial')
       resolve(saved)
     }
@@ -79,10 +79,10 @@ async function writeSerials(): Promise<string | null> {
 
 async function save(): Promise<void> {
   tell('serialMsg', '')
-  const why = await still('mSerial', () => pressed('serialSave', 'Saving…', writeSerials))
+  const why = await withDialogLocked('mSerial', () => withButtonOff('serialSave', 'Saving…', writeSerials))
   if (why) return tell('serialMsg', why)
   await changed('paper')
-  settle(true)
+  resolveSaved(true)
 }
 
 /** Draws the button. `ask`: the dialog may open by itself, once for each document. */
@@ -105,7 +105,7 @@ export function wireSerials(): void {
   whenChanged(['doc'], () => drawSerials(true))
   whenChanged(['paper'], () => drawSerials(false))
   $('serialsBtn').addEventListener('click', () => void askSerials(machinesSold()))
-  $('serialSkip').addEventListener('click', () => settle(false))
+  $('serialSkip').addEventListener('click', () => resolveSaved(false))
   $('serialSave').addEventListener('click', () => void save())
   $('serialRows').addEventListener('keydown', event => {
     if (event.key !== 'Enter') return

@@ -25,7 +25,7 @@ export function dealersOf(people: Paid[]): Dealer[] {
   return [...dealers.values()].sort((a, b) => a.label.localeCompare(b.label))
 }
 
-const inFull: Record<string, string> = {
+const fullNames: Record<string, string> = {
   chevy: 'chevrolet',
   suburu: 'subaru',
   infinity: 'infiniti',
@@ -39,7 +39,7 @@ const wordsOf = (name: string): Set<string> =>
   new Set(
     plain(name)
       .split(' ')
-      .map(word => inFull[word] ?? word)
+      .map(word => fullNames[word] ?? word)
       .filter(word => word && !fillers.has(word)),
   )
 

@@ -1,5 +1,5 @@
 // Puts people onto accounts that lack them.
-import { lots } from '../../data/index.ts'
+import { batches } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { idFor } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -42,7 +42,7 @@ function rowsOf(entries: Entry[]) {
 
 /** Adds people, a lot at a time. `written` gets the ids of each lot as soon as it is on file. */
 export async function addPeople(entries: Entry[], written: (ids: string[]) => void): Promise<void> {
-  for (const some of lots(rowsOf(entries), 200)) {
+  for (const some of batches(rowsOf(entries), 200)) {
     const { error } = await client.from('rn_account_employees').upsert(some, { ignoreDuplicates: true }).select('id')
     if (error) throw new Error(error.message)
     written(some.map(({ id }) => id))

@@ -1,7 +1,7 @@
 // "Apply": adds the people that the accounts lack, and fills in what is blank for the others.
-import { guard, refocus, tell } from '../../page/index.ts'
+import { guardUnsavedWork, refocus, tell } from '../../page/index.ts'
 import { $, html } from '../../theme/index.ts'
-import { readTerritory, take } from '../load.ts'
+import { readTerritory, useTerritory } from '../load.ts'
 import { changed, page } from '../state.ts'
 import { addPeople } from './add.ts'
 import { fillIn } from './fill.ts'
@@ -57,7 +57,7 @@ async function apply(): Promise<void> {
   tell('applyMsg', 'Checking the accounts again…', 'busy')
   const before = await readTerritory(territory)
   if ('why' in before) return tell('applyMsg', before.why)
-  take(before)
+  useTerritory(before)
   tickAgain(agreed)
   const [adds, fills] = [ticked('add'), ticked('fill')]
   if (!adds.length && !fills.length) return tell('applyMsg', 'Nothing left to change.', 'ok')
@@ -65,7 +65,7 @@ async function apply(): Promise<void> {
   const written: Written = { added: [], filled: 0, refused: 0 }
   const stopped = await write(adds, fills, written)
   const after = await readTerritory(territory)
-  if (!('why' in after)) take(after)
+  if (!('why' in after)) useTerritory(after)
   if (stopped)
     tell(
       'applyMsg',
@@ -97,7 +97,7 @@ function sayDone(adds: Entry[], { added, filled, refused }: Written): void {
 export function wireApply(): void {
   const choices = $<HTMLFieldSetElement>('choices')
   // The page asks before somebody leaves while this runs: some of the people would be on their accounts, and others not.
-  guard({ isDirty: () => choices.disabled && !!page.PLAN.length })
+  guardUnsavedWork({ isDirty: () => choices.disabled && !!page.PLAN.length })
   $('apply').addEventListener('click', () => {
     choices.disabled = true
     void apply().finally(() => {

@@ -1,5 +1,5 @@
 // Fills in what is blank for somebody on file.
-import { client, landed } from '../../page/index.ts'
+import { client, confirmChange } from '../../page/index.ts'
 import { fillsOf, rosterColumns, type Blank, type Entry, type Person } from './plan.ts'
 
 const table = () => client.from('rn_account_employees')
@@ -16,11 +16,11 @@ export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
     if (row[field] === null) void update.is(field, null)
     else void update.eq(field, row[field])
   }
-  const stands = () =>
+  const readFilled = () =>
     table()
       .select('id')
       .match({ id: row.id, ...fills })
-  const { data, error } = await landed(await update.select('id'), stands)
+  const { data, error } = await confirmChange(await update.select('id'), readFilled)
   if (error) throw new Error(error.message)
   if (data.length) return true
 

@@ -105,7 +105,7 @@ function isOutdone(one: Found, all: Found[]): boolean {
   return all.some(other => other !== one && isSame(other) && rank(other.person) > rank(one.person))
 }
 
-interface Ground {
+interface PlanInputs {
   accounts: Account[]
   roster: Person[]
   choices: Choices
@@ -113,7 +113,7 @@ interface Ground {
   kind: Kind
 }
 
-export function planOf(people: Paid[], { accounts, roster, choices, kept, kind }: Ground): Entry[] {
+export function planOf(people: Paid[], { accounts, roster, choices, kept, kind }: PlanInputs): Entry[] {
   const rosterOf = grouped(roster, ({ account_id }) => account_id)
   const found = new Map<string, Found>()
   for (const person of people) {

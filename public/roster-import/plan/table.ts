@@ -8,9 +8,9 @@ import { BLANKS, canAct, type Act, type Blank, type Entry, type Kind } from './p
 
 const kinds: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
 
-const ends = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
+const lastFour = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
 
-const words: Record<Act, (entry: Entry) => Markup | string> = {
+const actWords: Record<Act, (entry: Entry) => Markup | string> = {
   add: () => html`<span class="good">add</span>`,
   fill: ({ fills }) =>
     html`<span class="good">fill in</span> ${Object.keys(fills)
@@ -38,9 +38,9 @@ function line(entry: Entry): Markup {
   return html`<tr class="${canAct(entry) && !on && 'off'}">
     <td>${canAct(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
     <td>${name}</td>
-    <td class="${!canAct(entry) && 'muted'}">${words[act](entry)}</td>
+    <td class="${!canAct(entry) && 'muted'}">${actWords[act](entry)}</td>
     <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${row && kinds[row.kind as Kind]}</span>`}</td>
-    <td>${account_number ? ends(account_number) : none}</td>
+    <td>${account_number ? lastFour(account_number) : none}</td>
     <td>${email}</td>
     <td>${phone}</td>
     <td>${usDate(dob)}</td>
@@ -50,7 +50,7 @@ function line(entry: Entry): Markup {
 
 const headings = ['', 'Name', 'What happens', 'As', 'Payout', 'Email', 'Phone', 'Born', 'Address']
 
-function account(name: string, entries: Entry[]): Markup {
+function accountRows(name: string, entries: Entry[]): Markup {
   const count = (act: Act) => entries.filter(entry => entry.act === act).length
   const rest = entries.length - count('add') - count('fill')
   const byName = [...entries].sort((a, b) => a.person.data.name.localeCompare(b.person.data.name))
@@ -70,7 +70,7 @@ function waiting(): number {
   return open.reduce((sum, { n }) => sum + n, 0)
 }
 
-function tally(): void {
+function sayCounts(): void {
   const [add, fill, wait] = [ticked('add').length, ticked('fill').length, waiting()]
   $('count').textContent = `${add} to add · ${fill} to fill in`
   const isAre = wait === 1 ? 'person is' : 'people are'
@@ -95,16 +95,16 @@ function drawPlan(): void {
     groups.length
       ? html`<div class="scroll"><table data-nosort>
           <thead><tr>${headings.map(heading => (heading ? html`<th>${heading}</th>` : html`<td></td>`))}</tr></thead>
-          ${groups.map(({ name, entries }) => account(name, entries))}
+          ${groups.map(({ name, entries }) => accountRows(name, entries))}
         </table></div>`
       : html`<p class="empty">Nobody to place yet: choose an account for each dealership above.</p>`,
   )
   tell('applyMsg', '')
-  tally()
+  sayCounts()
   $('changes').hidden = false
 }
 
-function choose({ target }: Event): void {
+function onChoice({ target }: Event): void {
   const box = target as HTMLInputElement
   const { on, kind } = box.dataset
   const entry = page.PLAN.find(({ key }) => key === (on ?? kind))
@@ -114,10 +114,10 @@ function choose({ target }: Event): void {
   const { key } = entry
   page.KEEP.set(key, { ...page.KEEP.get(key), ...(kind ? { kind: entry.kind } : { on: entry.on }) })
   box.closest('tr')!.classList.toggle('off', !entry.on)
-  tally()
+  sayCounts()
 }
 
 export function wirePlan(): void {
   whenChanged(['plan'], drawPlan)
-  $('planBody').addEventListener('change', choose)
+  $('planBody').addEventListener('change', onChoice)
 }

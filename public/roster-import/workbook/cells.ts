@@ -25,23 +25,23 @@ export function payoutOf(cell: Cell | undefined): Payout {
   return { account: digits }
 }
 
-const two = (n: string) => n.padStart(2, '0')
+const twoDigits = (n: string) => n.padStart(2, '0')
 
 /** `thisYear` tells the century of a year with two digits: nobody was paid, or born, in years to come. */
 export function dateOf(cell: Cell | undefined, thisYear: number): string | null {
-  const date = written(cell, thisYear)
+  const date = readDate(cell, thisYear)
   const year = Number(date?.slice(0, 4))
   return rnIsRealDate(date) && year >= 1900 && year <= 2100 ? date : null
 }
 
-function written(cell: Cell | undefined, thisYear: number): string | null {
+function readDate(cell: Cell | undefined, thisYear: number): string | null {
   if (cell instanceof Date) return Number.isNaN(cell.getTime()) ? null : cell.toISOString().slice(0, 10)
   if (typeof cell === 'number') return cell >= 1 && cell <= 80_000 ? ofSerial(Math.floor(cell)) : null
   const text = tidy(cell)
   const [, month, day, typed] = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{2,4})$/.exec(text) ?? []
   if (!month) return /^\d{4}-\d\d-\d\d/.exec(text)?.[0] ?? null
   const century = Number(typed) > thisYear % 100 ? 1900 : 2000
-  return `${typed!.length === 2 ? century + Number(typed) : typed}-${two(month)}-${two(day!)}`
+  return `${typed!.length === 2 ? century + Number(typed) : typed}-${twoDigits(month)}-${twoDigits(day!)}`
 }
 
 /** Spreadsheets count a 29th of February in 1900, which the calendar never had. */

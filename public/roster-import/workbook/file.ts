@@ -1,13 +1,13 @@
 // Reads the workbook that was handed over. It never leaves the device.
 import { tell } from '../../page/index.ts'
-import { dressed, openWorkbook, rnNotASheet, rowsOf } from '../../session/index.ts'
+import { openWorkbook, rnNotASheet, rowsOf, withCellTexts } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'
 import { build } from '../build.ts'
 import { page } from '../state.ts'
 import { tabOf, type Tab } from './tabs.ts'
 
 /** Counts the files that were chosen: of two that are being read, only the later one counts. */
-let wish = 0
+let lastRequest = 0
 
 const locked = (name: string): Markup => html`
   <p><b>${name} has a password to open it, and Fieldhand cannot open a locked file.</b> To bring it in:</p>
@@ -20,7 +20,7 @@ const locked = (name: string): Markup => html`
 
 async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
   try {
-    const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+    const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)
     const tabs = SheetNames.map(name =>
       tabOf(
         name,
@@ -42,12 +42,12 @@ function refuse(why: Markup | string): void {
 }
 
 export async function readFile(file: File): Promise<void> {
-  const mine = ++wish
+  const request = ++lastRequest
   const wrong = rnNotASheet(file)
   if (wrong) return refuse(wrong)
   tell('message', `Reading ${file.name}…`, 'busy')
   const tabs = await tabsOf(file)
-  if (mine !== wish) return
+  if (request !== lastRequest) return
   if (!Array.isArray(tabs)) return refuse(tabs)
   page.BOOK = { file: file.name, tabs, payouts: null }
   tell('message', '')

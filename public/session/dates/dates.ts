@@ -32,7 +32,7 @@ export const rnIsRealDate = (date: string | null | undefined): boolean =>
 
 type Day = number | string | null | undefined
 
-function takeWeekEnd(day: Day, error: string | null = null): number {
+function storeWeekEnd(day: Day, error: string | null = null): number {
   const n = day === null || day === undefined || day === '' ? NaN : Number(day)
   if (n >= 0 && n <= 6) RN_WEEK_END = n
   RN_WEEK_END_ERROR = error
@@ -45,14 +45,14 @@ let timesSet = 0
 /** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
 export function rnSetWeekEnd(day: Day, error: string | null = null): number {
   timesSet += 1
-  return takeWeekEnd(day, error)
+  return storeWeekEnd(day, error)
 }
 
 export async function rnLoadWeekEnd(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
 ): Promise<number> {
-  if (!client || !distributorId) return takeWeekEnd(null)
+  if (!client || !distributorId) return storeWeekEnd(null)
   const before = timesSet
   try {
     const { data, error } = await client
@@ -60,9 +60,9 @@ export async function rnLoadWeekEnd(
       .select('week_ends_on')
       .eq('distributor_id', distributorId)
       .maybeSingle()
-    return before === timesSet ? takeWeekEnd(data?.week_ends_on, error?.message) : RN_WEEK_END
+    return before === timesSet ? storeWeekEnd(data?.week_ends_on, error?.message) : RN_WEEK_END
   } catch (cause) {
-    return takeWeekEnd(null, String(cause))
+    return storeWeekEnd(null, String(cause))
   }
 }
 

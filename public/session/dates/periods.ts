@@ -29,7 +29,7 @@ export interface CheckinPeriod {
 export let RN_SHEETS: SubmittedSheet[] | null = null
 export let RN_PERIODS_BEGAN: string | null = null
 /** When the periods of each territory began, if the distributor has no common day for that. */
-let began = new Map<string, string>()
+let periodStarts = new Map<string, string>()
 /** Sheets that were turned in and reopened. Each covers the same days again. */
 let reopened: SubmittedSheet[] = []
 /** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
@@ -64,12 +64,12 @@ export async function rnLoadPeriods(
   // Without the day they began on, the first period would shrink to a week.
   RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
   RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
-  began = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
+  periodStarts = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
   return RN_SHEETS
 }
 
 /** The days on which sheets were turned in, one territory's or everybody's. */
-const closes = (territoryId?: string | null): string[] =>
+const turnedInDays = (territoryId?: string | null): string[] =>
   [
     ...new Set(
       (RN_SHEETS ?? [])
@@ -79,20 +79,20 @@ const closes = (territoryId?: string | null): string[] =>
   ].sort()
 
 /** The first day of the first period, one territory's or everybody's. */
-const beganOn = (territoryId?: string | null): string | undefined =>
-  RN_PERIODS_BEGAN ?? (territoryId ? began.get(territoryId) : [...began.values()].sort()[0])
+const firstDayOf = (territoryId?: string | null): string | undefined =>
+  RN_PERIODS_BEGAN ?? (territoryId ? periodStarts.get(territoryId) : [...periodStarts.values()].sort()[0])
 
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
-  const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
+  const oneWeek = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
   // An address may hold something that is no date, and counting the weeks before that would never end.
-  if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...alone }
-  const closed = closes(territoryId)
+  if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...oneWeek }
+  const closed = turnedInDays(territoryId)
   const close = closed.find(day => day >= weekEnding)
   const end = close ?? weekEnding
   const open = !close
   const before = closed.findLast(day => day < end)
-  const start = before ? rnDayAfter(before) : beganOn(territoryId)
-  if (!start || start > end) return { end, open, ...alone }
+  const start = before ? rnDayAfter(before) : firstDayOf(territoryId)
+  if (!start || start > end) return { end, open, ...oneWeek }
   return { end, open, startKnown: true, before, ...weeksOf(start, end) }
 }
 
@@ -109,7 +109,7 @@ export interface SheetPeriod extends CheckinPeriod {
 }
 
 /** A week's period as its sheet was turned in; if it is still open, since the last sheet that was turned in. */
-function turnedInFor(week: string, territory: string): SheetPeriod {
+function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
   if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
   const { end, start } = period
@@ -127,7 +127,7 @@ function turnedInFor(week: string, territory: string): SheetPeriod {
  * taken nothing from it.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
-  const period = turnedInFor(week, territory)
+  const period = periodAsTurnedIn(week, territory)
   const { start, end, startKnown } = period
   const isTurnedIn = RN_SHEETS?.some(sheet => sheet.territory_id === territory && sheet.week_ending === week)
   const [since] = reopened
@@ -135,12 +135,12 @@ export function periodOf(week: string, territory: string): SheetPeriod {
     .map(({ covers_since }) => covers_since!)
     .sort()
   if (!startKnown || isTurnedIn || !since || since >= start) return period
-  return { ...period, before: closes(territory).findLast(day => day < since), ...weeksOf(since, end) }
+  return { ...period, before: turnedInDays(territory).findLast(day => day < since), ...weeksOf(since, end) }
 }
 
 /** The week ending to show next: the nearest one that any territory has turned in, otherwise a week further, on the day that closes weeks now. */
 export function rnPeriodStep(date: string, dir: number): string {
-  const closed = closes()
+  const closed = turnedInDays()
   return (
     (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ??
     rnSnapWeekEnd(rnAddDays(date, dir < 0 ? -7 : 7))

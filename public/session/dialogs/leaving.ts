@@ -13,7 +13,7 @@ export function markClean(part: string): void {
 }
 
 /** Whether another option is chosen than the one that was drawn: the marked one, or the first if none is marked. */
-const isChosen = ({ options, selectedIndex }: HTMLSelectElement) =>
+const isOtherChosen = ({ options, selectedIndex }: HTMLSelectElement) =>
   options.length > 0 &&
   selectedIndex !==
     Math.max(
@@ -23,28 +23,29 @@ const isChosen = ({ options, selectedIndex }: HTMLSelectElement) =>
 
 const isChanged = (box: Box) =>
   box instanceof HTMLSelectElement
-    ? isChosen(box)
+    ? isOtherChosen(box)
     : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked)
 
-export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
+export const hasUnsavedInput = (part: string): boolean =>
+  boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
 
 export const askDiscard = (): Promise<boolean> =>
   rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
 
-export const mayDiscard = (part: string): true | Promise<boolean> => !isTyped(part) || askDiscard()
+export const mayDiscard = (part: string): true | Promise<boolean> => !hasUnsavedInput(part) || askDiscard()
 
-export const isNoted = (): Promise<boolean> =>
+export const askPasswordNoted = (): Promise<boolean> =>
   rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', {
     ok: 'Yes, close',
     cancel: 'Not yet',
-    costs: true,
+    isCostly: true,
   })
 
-export const mayForget = (part: string): true | Promise<boolean> =>
-  !$(part).querySelector('[data-copy]')?.checkVisibility() || isNoted()
+export const mayHidePassword = (part: string): true | Promise<boolean> =>
+  !$(part).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
 
 /** For Escape and Back. Asks about the password and about unsaved work, because nobody presses these to say that either may go. */
 export function mayLeave(part: string): true | Promise<boolean> {
-  const goes = mayForget(part)
+  const goes = mayHidePassword(part)
   return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))
 }

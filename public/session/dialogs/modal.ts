@@ -8,12 +8,12 @@ import { markClean, mayLeave } from './leaving.ts'
  */
 export function openModal(id: string, first?: HTMLElement, may: typeof mayLeave = mayLeave): void {
   const dialog = $<HTMLDialogElement>(id)
-  const out = () => dialog.querySelector<HTMLButtonElement>('[data-back]')!
+  const leaveButton = () => dialog.querySelector<HTMLButtonElement>('[data-back]')!
   markClean(id)
   showDialog(dialog, {
     first,
-    mayLeave: () => out().disabled || may(id),
-    leave: () => out().click(),
+    mayLeave: () => leaveButton().disabled || may(id),
+    leave: () => leaveButton().click(),
   })
   if (!first)
     [...dialog.querySelectorAll<HTMLElement>(':is(input, select, textarea):enabled')]

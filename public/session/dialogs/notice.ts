@@ -37,7 +37,7 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
 }
 
 /** How many days a notice may run that comes round again, or it would overlap itself. */
-const longest: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
+const maxDays: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
 const choices = {
   '': 'Does not repeat',
   weekly: 'Every week',
@@ -46,7 +46,7 @@ const choices = {
 }
 
 const notAllowed = 'this login may not change this notice'
-const unheard =
+const noAnswer =
   'No connection, so this may or may not be saved. Save again when you are back in signal: nothing is written twice.'
 
 const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
@@ -110,13 +110,13 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]
   const forAll = () => !mine && all.checked
 
-  function fold(): void {
+  function showFields(): void {
     for (const field of box.querySelectorAll<HTMLElement>('[data-repeats]')) field.hidden = !repeat.value
     box.querySelector<HTMLElement>('.terrs')!.hidden = forAll()
   }
 
   /** The row as it is typed into the form, or what is wrong with it, and in which box. */
-  function read() {
+  function readForm() {
     const ids = ticks.filter(({ checked }) => checked).map(({ value }) => value)
     const row = {
       title: title.value.trim(),
@@ -127,7 +127,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       repeat: repeat.value || null,
       repeat_until: (repeat.value && until.value) || null,
     }
-    const most = longest[repeat.value]
+    const most = maxDays[repeat.value]
     if (!row.title) return { why: 'What should the reps see?', where: title }
     if (!row.from_date) return { why: 'Which day does it start?', where: from }
     if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
@@ -146,19 +146,19 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   async function write(row: object): Promise<string | null> {
     const rest = notice ? undefined : { distributor_id: options.distributorId }
     const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])
-    if (!answer.status) return unheard
+    if (!answer.status) return noAnswer
     if (answer.error?.code === 'deleted') return 'Somebody has taken this notice off the calendars.'
     return answer.error && (answer.error.message === NOT_ALLOWED ? notAllowed : answer.error.message)
   }
 
   async function save(): Promise<void> {
     say('')
-    const row = read()
+    const row = readForm()
     if ('why' in row) {
       say(row.why)
       return row.where?.focus()
     }
-    const why = await dialog.hold(() => write(row))
+    const why = await dialog.whileSaving(() => write(row))
     if (why) return say(why)
     const days = [row.from_date, row.to_date].map(usDay)
     const repeats = rnRepeatWords(row)
@@ -177,7 +177,9 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     if (!confirm(`Take "${title}" off the calendars?`)) return
     say('')
     const row = { key: { id }, now: null, known: { title, note, from_date, to_date } }
-    const { error } = await dialog.hold(() => saveRows(client, 'rn_calendar_events', [row], undefined, REMOVE_AGAIN))
+    const { error } = await dialog.whileSaving(() =>
+      saveRows(client, 'rn_calendar_events', [row], undefined, REMOVE_AGAIN),
+    )
     const why = error && (error.message === NOT_ALLOWED ? notAllowed : error.message)
     if (why) return say(why)
     dialog.result = { action: 'deleted', title }
@@ -187,8 +189,8 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   from.addEventListener('change', () => {
     if (!to.value || to.value < from.value) to.value = from.value
   })
-  repeat.addEventListener('change', fold)
-  all?.addEventListener('change', fold)
+  repeat.addEventListener('change', showFields)
+  all?.addEventListener('change', showFields)
   for (const button of box.querySelectorAll<HTMLElement>('[data-tick]')) {
     const which = button.dataset.tick!
     const group = groups[Number(which)]
@@ -198,7 +200,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   }
   part('save').addEventListener('click', () => void save())
   if (notice) part('remove').addEventListener('click', () => void remove(notice))
-  fold()
+  showFields()
   title.focus()
   return dialog.closed
 }

@@ -24,14 +24,14 @@ export interface Dialog<Result> {
   close: () => void
   closed: Promise<Result>
   /** Runs a save. Until it is answered, nothing can be pressed, typed or closed, so that the answer fits what the dialog shows. */
-  hold: <T>(write: () => PromiseLike<T>) => Promise<T>
+  whileSaving: <T>(write: () => PromiseLike<T>) => Promise<T>
 }
 
 /** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
-export const patience = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
+export const timeLimit = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
 /** For each kind of dialog that is open, the function that closes it. */
-const showing = new Map<string, () => void>()
+const openDialogs = new Map<string, () => void>()
 
 function makeOverlay(id: string): HTMLDialogElement {
   const overlay = element<HTMLDialogElement>(
@@ -43,7 +43,7 @@ function makeOverlay(id: string): HTMLDialogElement {
 
 /** Shows a dialog. One of the same kind that is still open makes way. Escape and Back ask before they throw away what was typed. */
 export function openDialog<Result>(id: string, { title, content, buttons, result }: Frame<Result>): Dialog<Result> {
-  showing.get(id)?.()
+  openDialogs.get(id)?.()
   const overlay = (document.getElementById(id) as HTMLDialogElement | null) ?? makeOverlay(id)
   const box = overlay.firstElementChild as HTMLElement
   draw(
@@ -57,16 +57,16 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
   const closed = new Promise<Result>(resolve => {
     settle = resolve
   })
-  let isHeld = false
+  let isSaving = false
   function end(): void {
-    showing.delete(id)
+    openDialogs.delete(id)
     void hideDialog(overlay).then(() => settle(dialog.result))
     draw(box, html``)
   }
   function close(): void {
-    if (!isHeld && dialog.isOpen()) end()
+    if (!isSaving && dialog.isOpen()) end()
   }
-  const line = box.querySelector('.acts > .msg')!
+  const messageLine = box.querySelector('.acts > .msg')!
   const dialog: Dialog<Result> = {
     overlay,
     box,
@@ -74,19 +74,19 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
     closed,
     close,
     part: <E extends HTMLElement>(name: string) => box.querySelector<E>(`[name=${name}]`)!,
-    say: words => draw(line, html`${words}`),
-    isOpen: () => showing.get(id) === end,
-    async hold(write) {
+    say: words => draw(messageLine, html`${words}`),
+    isOpen: () => openDialogs.get(id) === end,
+    async whileSaving(write) {
       const controls = [
         ...box.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled'),
       ]
       const pressed = document.activeElement
-      isHeld = true
+      isSaving = true
       for (const control of controls) control.disabled = true
       try {
         return await write()
       } finally {
-        isHeld = false
+        isSaving = false
         for (const control of controls) control.disabled = false
         // A control that is disabled loses the focus. The sign-in card may have taken it since.
         if (pressed instanceof HTMLElement && document.activeElement === document.body)
@@ -95,7 +95,7 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
     },
   }
   dialog.part('cancel').addEventListener('click', close)
-  showing.set(id, end)
-  showDialog(overlay, { leave: close, mayLeave: () => isHeld || mayDiscard(id) })
+  openDialogs.set(id, end)
+  showDialog(overlay, { leave: close, mayLeave: () => isSaving || mayDiscard(id) })
   return dialog
 }

@@ -2,7 +2,7 @@
 // line, and simple enough for the database to read what is drawn.
 
 /** The codes by which DEFLATE repeats the last byte: the shortest length of each, and how many bits it adds for longer ones. */
-const repeats = [
+const repeatCodes = [
   ...Array.from({ length: 8 }, (_, i) => [i + 3, 0]),
   ...Array.from({ length: 20 }, (_, i) => {
     const bits = (i >> 2) + 1
@@ -27,16 +27,16 @@ function pack(bytes: Uint8Array): number[] {
   const figure = (value: number, size: number) => {
     for (let i = 0; i < size; i++) put((value >> i) & 1)
   }
-  const one = (byte: number) => (byte < 144 ? code(48 + byte, 8) : code(256 + byte, 9))
-  const again = (times: number) => {
-    const nth = repeats.findLastIndex(([from]) => from <= times)
-    const [from, size] = repeats[nth]!
-    const said = Math.min(times, from + 2 ** size - 1)
+  const putByte = (byte: number) => (byte < 144 ? code(48 + byte, 8) : code(256 + byte, 9))
+  const putRepeat = (times: number) => {
+    const nth = repeatCodes.findLastIndex(([from]) => from <= times)
+    const [from, size] = repeatCodes[nth]!
+    const repeated = Math.min(times, from + 2 ** size - 1)
     if (nth < 23) code(nth + 1, 7)
     else code(169 + nth, 8)
-    figure(said - from, size)
+    figure(repeated - from, size)
     code(0, 5)
-    return said
+    return repeated
   }
 
   figure(0b011, 3)
@@ -44,10 +44,10 @@ function pack(bytes: Uint8Array): number[] {
     const byte = bytes[at]!
     let end = at + 1
     while (bytes[end] === byte) end += 1
-    one(byte)
+    putByte(byte)
     for (at += 1; at < end;) {
-      if (end - at >= 3) at += again(end - at)
-      else one(bytes[at++]!)
+      if (end - at >= 3) at += putRepeat(end - at)
+      else putByte(bytes[at++]!)
     }
   }
   code(0, 7)
@@ -63,13 +63,13 @@ function crcOf(bytes: number[]): number {
   return ~crc
 }
 
-const long = (value: number) => [24, 16, 8, 0].map(by => (value >>> by) & 255)
-const piece = (name: string, bytes: number[]) => {
+const fourBytes = (value: number) => [24, 16, 8, 0].map(by => (value >>> by) & 255)
+const chunk = (name: string, bytes: number[]) => {
   const named = [...Array.from(name, sign => sign.charCodeAt(0)), ...bytes]
-  return [...long(bytes.length), ...named, ...long(crcOf(named))]
+  return [...fourBytes(bytes.length), ...named, ...fourBytes(crcOf(named))]
 }
 
-function sumOf(bytes: Uint8Array): number {
+function checksumOf(bytes: Uint8Array): number {
   let [a, b] = [1, 0]
   for (const byte of bytes) {
     a = (a + byte) % 65521
@@ -88,11 +88,11 @@ export function inkImage(opacity: ArrayLike<number>, width: number, height: numb
   }
   const file = [
     [137, 80, 78, 71, 13, 10, 26, 10],
-    piece('IHDR', [...long(width), ...long(height), 2, 3, 0, 0, 0]),
-    piece('PLTE', Array<number>(12).fill(0x11)),
-    piece('tRNS', [0, 85, 170, 255]),
-    piece('IDAT', [0x78, 0x01, ...pack(bytes), ...long(sumOf(bytes))]),
-    piece('IEND', []),
+    chunk('IHDR', [...fourBytes(width), ...fourBytes(height), 2, 3, 0, 0, 0]),
+    chunk('PLTE', Array<number>(12).fill(0x11)),
+    chunk('tRNS', [0, 85, 170, 255]),
+    chunk('IDAT', [0x78, 0x01, ...pack(bytes), ...fourBytes(checksumOf(bytes))]),
+    chunk('IEND', []),
   ].flat()
   let text = ''
   for (const byte of file) text += String.fromCharCode(byte)

@@ -1,5 +1,5 @@
 // What OEM slips are worth. They carry no prices, so their parts are priced by the store's price list, as it was on the day of the slip.
-import { forIds, isLive, rnFetchAll, type Client, type Reading, type Row } from '../../data/index.ts'
+import { forIds, isLive, rnFetchAll, type Client, type ReadResult, type Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { sum } from '../figures.ts'
 
@@ -54,7 +54,7 @@ export function slipValue(
   return {
     qty: sum(priced.map(({ qty }) => qty)),
     net: sum(priced.map(({ qty, price }) => Number(qty) * Number(price))),
-    gross: sum(priced.map(({ qty, both }) => Number(qty) * both)),
+    gross: sum(priced.map(({ qty, both: withIncentive }) => Number(qty) * withIncentive)),
     blind: priced.flatMap(({ price, part_no, description }) =>
       price === null ? part_no || description || '(unnamed line)' : [],
     ),
@@ -114,9 +114,9 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
 export async function readPrices(
   client: Client,
   slips: Slip[],
-  reading: Promise<Reading & { data: SlipLine[] }>,
-  lists?: Reading & { data: { account_id: string; price_list_id: string | null }[] },
-): Promise<Prices & { isWhole: boolean; error: Reading['error'] }> {
+  reading: Promise<ReadResult & { data: SlipLine[] }>,
+  lists?: ReadResult & { data: { account_id: string; price_list_id: string | null }[] },
+): Promise<Prices & { isWhole: boolean; error: ReadResult['error'] }> {
   const [settings, lines] = await Promise.all([
     lists ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     reading,
@@ -130,9 +130,11 @@ export async function readPrices(
   const rest = await pricesOf(client, unique([...listOf.values()]), unique(products), first)
   const prices = rest.data.sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
   const read = new Set(prices.map(({ price_list_id }) => price_list_id))
-  const silent = unique(slips.map(({ account_id }) => listOf.get(account_id) ?? null)).filter(list => !read.has(list))
+  const listsWithoutPrices = unique(slips.map(({ account_id }) => listOf.get(account_id) ?? null)).filter(
+    list => !read.has(list),
+  )
   return {
-    ...priceTable(settings.data, prices, await hiddenOf(client, silent)),
+    ...priceTable(settings.data, prices, await hiddenOf(client, listsWithoutPrices)),
     isWhole: isLive(settings) && isLive(rest),
     error: lines.error ?? settings.error ?? rest.error,
   }

@@ -3,7 +3,7 @@ import type { Client, Insert, Row } from '../../data/index.ts'
 import { device, html, type Markup } from '../../theme/index.ts'
 import { rnBookedWeek, rnToday } from '../dates/dates.ts'
 import { toCents, usDay } from '../figures.ts'
-import { openDialog, patience } from '../dialogs/overlay.ts'
+import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 import { PAY_WAYS, payOptions, type PayWay } from './pay-ways.ts'
 import { giveReceipt } from './receipt.ts'
 
@@ -31,23 +31,23 @@ export interface PaymentResult {
 
 type Payment = Row<'rn_payments'>
 
-const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
+const unansweredKey = (accountId: string) => `rn.unanswered.payment.${accountId}`
 
 /**
  * The id of a payment whose answer was lost, so that it may be on file. The device keeps it after the form is closed: until somebody knows, the
  * store's next payment uses the same id, and the money isn't recorded twice.
  */
-export const rnUnansweredPayment = (accountId: string): string | null => device.read(unanswered(accountId))
+export const rnUnansweredPayment = (accountId: string): string | null => device.read(unansweredKey(accountId))
 
 /** Puts a payment on file. Where its id is there already, an earlier try went through, and what that recorded is the answer. */
 export async function rnRecordPayment(client: Client, payment: Insert<'rn_payments'> & { id: string }) {
-  device.write(unanswered(payment.account_id), payment.id)
-  const written = await client.from('rn_payments').insert(payment).select().abortSignal(patience()).single()
+  device.write(unansweredKey(payment.account_id), payment.id)
+  const written = await client.from('rn_payments').insert(payment).select().abortSignal(timeLimit()).single()
   const isEarlier = written.error?.code === '23505'
   const answer = isEarlier
-    ? await client.from('rn_payments').select().eq('id', payment.id).abortSignal(patience()).single()
+    ? await client.from('rn_payments').select().eq('id', payment.id).abortSignal(timeLimit()).single()
     : written
-  if (answer.data) device.remove(unanswered(payment.account_id))
+  if (answer.data) device.remove(unansweredKey(payment.account_id))
   return { ...answer, isEarlier }
 }
 
@@ -89,8 +89,8 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   }
 
   /** Notes that the payment is on file. The next one gets an id of its own. */
-  function landed(payment: Payment): void {
-    device.remove(unanswered(accountId))
+  function noteRecorded(payment: Payment): void {
+    device.remove(unansweredKey(accountId))
     id = crypto.randomUUID()
     const { amount, method, reference, notes, week_ending } = payment
     dialog.result = {
@@ -125,17 +125,17 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     const sum = toCents(Number(amount.value))
     if (!(sum > 0)) return say('How much was handed over?')
     say('')
-    const answer = await dialog.hold(() => write(sum))
+    const answer = await dialog.whileSaving(() => write(sum))
     if ('why' in answer) return say(answer.why)
     const { payment } = answer
-    landed(payment)
+    noteRecorded(payment)
     if (!window.rnPaperHtml) return dialog.close()
     // If an earlier try went through after all, what was changed in the form since then came too late.
-    const early =
+    const firstTryNote =
       Number(payment.amount) === sum
         ? ''
         : `The first try went through after all: ${dollars(payment)} is what is recorded.`
-    await giveReceipt(dialog, window.rnPaperHtml, client, payment, options, early)
+    await giveReceipt(dialog, window.rnPaperHtml, client, payment, options, firstTryNote)
   }
 
   /** Finds out what became of an earlier payment without an answer, when somebody opens the form again. */
@@ -146,14 +146,14 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       .from('rn_payments')
       .select()
       .eq('id', id)
-      .abortSignal(patience())
+      .abortSignal(timeLimit())
       .maybeSingle()
     if (!dialog.isOpen()) return
     record.disabled = false
     if (error)
       return say('The earlier payment may or may not be recorded. If you record it again, it still counts only once.')
     if (!payment) return
-    landed(payment)
+    noteRecorded(payment)
     const paper = window.rnPaperHtml
     say(html`The earlier payment went through after all: ${dollars(payment)} is recorded. Record only what came on top of it.
       ${paper && html`<button type="button" class="btn sm" name="receipt">Its receipt</button>`}`)

@@ -15,7 +15,7 @@ interface PotDocument {
 
 export function potCollected(docs: PotDocument[]) {
   const counting = docs.filter(({ outside }) => !outside)
-  const gone = docs.filter(({ outside }) => outside)
+  const paidOutside = docs.filter(({ outside }) => outside)
   return {
     spiff: totOf(
       counting.filter(({ kind }) => kind !== 'oem'),
@@ -26,7 +26,7 @@ export function potCollected(docs: PotDocument[]) {
       'inc',
     ),
     docs: counting.length,
-    outside: totOf(gone, 'inc'),
-    outsideN: gone.length,
+    outside: totOf(paidOutside, 'inc'),
+    outsideN: paidOutside.length,
   }
 }

@@ -1,7 +1,7 @@
 // The receipt for money without a document, in the dialog that has just recorded it.
 import type { Client, Row } from '../../data/index.ts'
 import { draw, html, type Markup } from '../../theme/index.ts'
-import { patience, type Dialog } from '../dialogs/overlay.ts'
+import { timeLimit, type Dialog } from '../dialogs/overlay.ts'
 import { usDay } from '../figures.ts'
 import type { PaymentOptions, PaymentResult } from './payment.ts'
 
@@ -18,15 +18,15 @@ export async function giveReceipt(
 ): Promise<void> {
   const { accountId, accountName, distributorId, receivedByName } = options
   dialog.say(html`<span class="muted">Recorded. Making the receipt…</span>`)
-  const [account, distributor, letterhead] = await dialog.hold(() =>
+  const [account, distributor, letterhead] = await dialog.whileSaving(() =>
     Promise.all([
-      client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
-      client.from('distributors').select('name').eq('id', distributorId).abortSignal(patience()).maybeSingle(),
+      client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(timeLimit()).maybeSingle(),
+      client.from('distributors').select('name').eq('id', distributorId).abortSignal(timeLimit()).maybeSingle(),
       client
         .from('rn_distributor_settings')
         .select()
         .eq('distributor_id', distributorId)
-        .abortSignal(patience())
+        .abortSignal(timeLimit())
         .maybeSingle(),
     ]),
   )
@@ -63,7 +63,7 @@ function showPaid(
   { box, part, close, result }: Dialog<PaymentResult | null>,
   content: Markup,
   early: string,
-  next: string,
+  buttonText: string,
   act: () => void,
 ): void {
   draw(
@@ -73,7 +73,7 @@ function showPaid(
     ${content}
     <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
       <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(result!.week)}.</p>
-      <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${next}</button>
+      <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${buttonText}</button>
     </div></div>`,
   )
   part('done').addEventListener('click', close)

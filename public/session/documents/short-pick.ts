@@ -1,9 +1,17 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
-import { isHeard, NOT_ALLOWED, saveRows, standsNow, type Client, type Row, type Telling } from '../../data/index.ts'
+import {
+  NOT_ALLOWED,
+  saveRows,
+  sayValueNow,
+  tellsOutcome,
+  type Client,
+  type Row,
+  type SayValue,
+} from '../../data/index.ts'
 import { assign, counted, html } from '../../theme/index.ts'
 import { noSignal } from '../figures.ts'
 import { rnKeypad } from '../keypad/keypad.ts'
-import { openDialog, patience } from '../dialogs/overlay.ts'
+import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
 export interface ShortPick {
   /** How many lines changed their quantity. */
@@ -17,7 +25,7 @@ type Line = Pick<
 >
 
 /** A line as it stands now, beside the quantity that it had when the dialog opened. */
-interface Going {
+interface PickLine {
   line: Line
   asked: number
   before: number
@@ -29,7 +37,7 @@ interface Going {
   unsure: boolean
 }
 
-function goingOf(line: Line): Going {
+function pickLineOf(line: Line): PickLine {
   const qty = Number(line.qty)
   return {
     line,
@@ -43,7 +51,7 @@ function goingOf(line: Line): Going {
 }
 
 /** The quantity typed for a line, or why it is none; null leaves the line alone. */
-function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: Going): number | string | null {
+function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: PickLine): number | string | null {
   if (!value.trim() && !validity.badInput) return null
   const typed = Number(value)
   const going = typed === before ? before : Math.round(typed)
@@ -52,7 +60,7 @@ function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }:
   return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
 }
 
-function outcome(lines: Going[]): ShortPick {
+function outcome(lines: PickLine[]): ShortPick {
   const changed = lines.filter(({ qty, before }) => qty !== before)
   return {
     n: changed.length,
@@ -61,10 +69,10 @@ function outcome(lines: Going[]): ShortPick {
 }
 
 const names: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
-const telling: Telling = (field, stands) => standsNow(names[field] ?? 'the reason', stands)
+const sayValue: SayValue = (field, stands) => sayValueNow(names[field] ?? 'the reason', stands)
 
 /** How many pieces come back to the warehouse. What was never in the box is still there, and doesn't count. */
-function backOf({ qty: before, back }: Going, qty: number, comesBack: boolean): number | null {
+function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean): number | null {
   const more = comesBack || qty > before ? before - qty : 0
   return Math.max(0, (back ?? 0) + more) || null
 }
@@ -86,7 +94,7 @@ export async function rnShortPick(
   const { data, error, status } = await read()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
-  const lines = data.map(goingOf)
+  const lines = data.map(pickLineOf)
   // Whether the missing goods may have been in the box. `isPulled` counts, too: a login that sees no prices may not read the document itself.
   const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
 
@@ -121,12 +129,12 @@ export async function rnShortPick(
   const { box, part, say } = dialog
   const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
 
-  const left = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
+  const missingGoods = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
 
   /** Answers what kept it from being written. */
-  async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
+  async function write(going: PickLine, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
-    const back = backOf(going, qty, left() === 'back')
+    const back = backOf(going, qty, missingGoods() === 'back')
     const row = {
       key: { id: line.id },
       now: { qty, short_note: note, ...(isBoxed && { qty_back: back }) },
@@ -138,12 +146,12 @@ export async function rnShortPick(
       client,
       'rn_invoice_lines',
       [row],
-      telling,
+      sayValue,
       'Record it again to put yours in its place.',
     )
     const { data, error, status, others } = answer
     if (!status) return `${line.part_no}: ${noSignal}`
-    if (isHeard(answer) && !others) going.unsure = data?.length === 0
+    if (tellsOutcome(answer) && !others) going.unsure = data?.length === 0
     if (error)
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
     // Left as somebody else has recorded it.
@@ -155,8 +163,8 @@ export async function rnShortPick(
   }
 
   /** Reads what is on file, for the caller, when somebody leaves after an answer was lost. */
-  async function found(): Promise<ShortPick | { error: string } | null> {
-    const { data: now, status } = await read().abortSignal(patience())
+  async function readOutcome(): Promise<ShortPick | { error: string } | null> {
+    const { data: now, status } = await read().abortSignal(timeLimit())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
     const changed = lines.filter(going => {
       const line = now.find(({ id }) => id === going.line.id)
@@ -172,8 +180,8 @@ export async function rnShortPick(
     const why = value.trim() || null
     const isTyped = value !== defaultValue
     // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
-    const noteOf = ({ note }: Going) => (isTyped ? why : (note ?? why))
-    const changes: [Going, number][] = []
+    const noteOf = ({ note }: PickLine) => (isTyped ? why : (note ?? why))
+    const changes: [PickLine, number][] = []
     for (const [i, going] of lines.entries()) {
       const qty = typedIn(boxes[i]!, going)
       if (typeof qty === 'string') {
@@ -185,11 +193,11 @@ export async function rnShortPick(
         changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
-    if (isBoxed && !left() && changes.some(([going, qty]) => qty < going.qty)) {
+    if (isBoxed && !missingGoods() && changes.some(([going, qty]) => qty < going.qty)) {
       say('Does what they don’t get come back, or was it never in the box?')
       return box.querySelector<HTMLInputElement>('[name=left]')!.focus()
     }
-    const refused = await dialog.hold(async () => {
+    const refused = await dialog.whileSaving(async () => {
       for (const [going, qty] of changes) {
         const why = await write(going, qty, noteOf(going))
         if (why) return why
@@ -206,5 +214,5 @@ export async function rnShortPick(
   boxes[0]!.focus()
   boxes[0]!.select()
   const result = await dialog.closed
-  return lines.some(({ unsure }) => unsure) ? found() : result
+  return lines.some(({ unsure }) => unsure) ? readOutcome() : result
 }

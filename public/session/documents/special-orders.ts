@@ -1,8 +1,8 @@
 // Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
-import { amendRow, standsNow, type Client, type Row } from '../../data/index.ts'
+import { amendRow, sayValueNow, type Client, type Row } from '../../data/index.ts'
 import { html } from '../../theme/index.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
-import { openDialog, patience } from '../dialogs/overlay.ts'
+import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
 type Order = Row<'rn_special_orders'>
 
@@ -31,7 +31,7 @@ export interface SpecialOrderRequest {
 
 export type OpenOrder = Pick<Order, 'id' | 'part_no' | 'qty' | 'status' | 'visit_id' | 'requested_at'>
 
-export interface Raised {
+export interface SpecialOrderAnswer {
   ok: boolean
   row?: Order
   /** The catalogue's product, or null where it cannot place the part. */
@@ -46,18 +46,18 @@ export interface Raised {
 const text = (typed: string | null | undefined): string | null => typed?.trim() || null
 
 /** What to say of a quantity that must be a part number, scanned into the wrong box; null for any other. */
-const mistyped = (qty: number | string): string | null =>
+const quantityProblem = (qty: number | string): string | null =>
   Number(qty) >= 1_000_000 ? `${qty} on one order? Check the quantity.` : null
 
 function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest): string | null {
   if (!account_id) return 'An account is needed.'
   if (!text(part_no)) return 'A part number is needed.'
   if (!(Number(qty) > 0)) return 'How many is needed, and it has to be more than none.'
-  return mistyped(qty) ?? (requested_by ? null : 'Whose request this is has to be known.')
+  return quantityProblem(qty) ?? (requested_by ? null : 'Whose request this is has to be known.')
 }
 
 /** Answers every outcome, never throws. The page loads the catalogue's part numbers first. */
-export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<Raised> {
+export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<SpecialOrderAnswer> {
   const why = refusal(request)
   if (why) return { ok: false, error: why }
   const { distributor_id, account_id, requested_by } = request
@@ -68,7 +68,7 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
     .select('id, part_no, qty, status, visit_id, requested_at')
     .eq('account_id', account_id)
     .in('status', ['requested', 'approved'])
-    .abortSignal(patience())
+    .abortSignal(timeLimit())
   if (!open.status) return { ok: false, offline: true }
   if (open.error) return { ok: false, error: open.error.message }
   const dup = open.data.find(order => rnKeyOf(order.part_no) === rnKeyOf(part_no) && order.visit_id === visit_id)
@@ -92,14 +92,14 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
       requested_by,
     })
     .select()
-    .abortSignal(patience())
+    .abortSignal(timeLimit())
     .single()
   // Browsers send a request again when its connection breaks: the first one may have landed.
   const {
     status,
     error,
     data: row,
-  } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(patience()).single() : made
+  } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(timeLimit()).single() : made
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
@@ -108,12 +108,12 @@ const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by'
 
 export type Adjusted = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
-type Waiting = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
+type WaitingRequest = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
 /** Changes or withdraws a request that still waits; answers null when it was left as it is. */
 export function rnEditSpecialOrder(
   client: Client,
-  { id, part_no, description, account_name, ...order }: Waiting,
+  { id, part_no, description, account_name, ...order }: WaitingRequest,
 ): Promise<Adjusted> {
   const dialog = openDialog<Adjusted>('rnSoEdit', {
     title: 'Change special order',
@@ -129,7 +129,7 @@ export function rnEditSpecialOrder(
     buttons: html`<button type="button" name="withdraw" class="btn danger">Withdraw request</button><span class="spacer"></span>
       <button type="button" name="cancel" class="btn">Cancel</button><button type="button" name="save" class="btn go">Save</button>`,
   })
-  const { part, say, hold } = dialog
+  const { part, say, whileSaving } = dialog
   const orders = () => client.from('rn_special_orders')
   const done = (outcome: Adjusted) => {
     dialog.result = outcome
@@ -139,7 +139,7 @@ export function rnEditSpecialOrder(
   async function save(): Promise<void> {
     const qty = Number(part('qty').value)
     if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
-    const wrong = mistyped(qty)
+    const wrong = quantityProblem(qty)
     if (wrong) return say(wrong)
     say('')
     const row = {
@@ -147,8 +147,8 @@ export function rnEditSpecialOrder(
       now: { qty, needed_by: part('needed').value || null, note: text(part('note').value) },
       known: order,
     }
-    const { status, error, data } = await hold(() =>
-      amendRow(client, 'rn_special_orders', row, (field, stands) => standsNow(labels[field]!, stands)),
+    const { status, error, data } = await whileSaving(() =>
+      amendRow(client, 'rn_special_orders', row, (field, stands) => sayValueNow(labels[field]!, stands)),
     )
     if (data?.[0]) return done({ saved: data[0] })
     say(
@@ -159,20 +159,20 @@ export function rnEditSpecialOrder(
     )
   }
 
-  let armed = false
+  let isConfirming = false
   async function withdraw(): Promise<void> {
-    if (!armed) {
-      armed = true
+    if (!isConfirming) {
+      isConfirming = true
       part('withdraw').textContent = 'Tap again to withdraw'
       return
     }
     say('')
-    const { status, error, gone } = await hold(async () => {
+    const { status, error, gone } = await whileSaving(async () => {
       // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-      const taken = await orders().delete().eq('id', id).select('id').abortSignal(patience())
+      const taken = await orders().delete().eq('id', id).select('id').abortSignal(timeLimit())
       if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
       // An earlier tap may have landed without its answer.
-      const left = await orders().select('id').eq('id', id).abortSignal(patience())
+      const left = await orders().select('id').eq('id', id).abortSignal(timeLimit())
       return { ...left, gone: left.data?.length === 0 }
     })
     if (gone) return done({ withdrawn: true })

@@ -9,18 +9,18 @@ const withPoint = (text: string): string => {
   return figure.includes(',') ? figure.replaceAll('.', '').replace(',', '.') : figure
 }
 
-const edit = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
+const typeCommand = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
 
 /** Types a figure with a point. Answers false if the box reads no point: in some languages it reads a comma by itself. */
-function write(box: HTMLInputElement, text: string): boolean {
+function typeFigure(box: HTMLInputElement, text: string): boolean {
   const figure = withPoint(text)
   // Without a digit behind it a point is no figure yet.
-  edit('insertText', `${figure}0`)
+  typeCommand('insertText', `${figure}0`)
   const isRead = !box.validity.badInput
-  edit('delete')
+  typeCommand('delete')
   if (isRead) return true
-  for (const _ of figure) edit('delete')
-  edit('insertText', text)
+  for (const _ of figure) typeCommand('delete')
+  typeCommand('insertText', text)
   return false
 }
 
@@ -34,15 +34,15 @@ function refuse(box: HTMLInputElement): void {
   box.reportValidity()
 }
 
-function forget(): void {
+function endRefusal(): void {
   refused?.setCustomValidity('')
   refused = null
 }
 
 export function setUpCommas(): void {
   // Anything else that somebody does ends the refusal.
-  for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, forget, true)
-  document.addEventListener('keydown', ({ key }) => key.length > 1 && forget(), true)
+  for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, endRefusal, true)
+  document.addEventListener('keydown', ({ key }) => key.length > 1 && endRefusal(), true)
   /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */
   let typed: HTMLInputElement | null = null
   document.addEventListener(
@@ -63,7 +63,7 @@ export function setUpCommas(): void {
       if (!data!.includes(',') || !event.cancelable) return
       event.preventDefault()
       event.stopPropagation()
-      if (write(target, data!)) typed = target
+      if (typeFigure(target, data!)) typed = target
     },
     true,
   )

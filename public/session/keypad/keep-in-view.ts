@@ -4,10 +4,10 @@ import { scrollAround, scrollersOf } from '../../theme/index.ts'
 /** Bars that cover the foot of a page: totals, and the floating buttons of a card that became a screen. */
 const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
 
-const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
+const isPinned = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
 /** Whether a heading moves along with its rows. It does in a list that shows whole, because that list doesn't scroll by itself. */
-function goesAlong(heading: Element): boolean {
+function scrollsWithRows(heading: Element): boolean {
   let list = heading.closest('table')?.parentElement
   while (list && list !== document.body && getComputedStyle(list).overflowY === 'visible') list = list.parentElement
   return !!list && list !== document.body && list.scrollHeight <= list.clientHeight
@@ -20,14 +20,14 @@ function clearZone(box: Element): { roof: number; floor: number } {
   const bars = [...document.querySelectorAll(RN_PINNED)].filter(bar => {
     const place = bar.getBoundingClientRect()
     const beside = place.right <= left || place.left >= right
-    return place.height && place.top >= innerHeight * 0.35 && !beside && !bar.contains(box) && sticks(bar)
+    return place.height && place.top >= innerHeight * 0.35 && !beside && !bar.contains(box) && isPinned(bar)
   })
   // The page's header doesn't cover a dialog, nor a card that fills the screen.
   const header = box.closest('.modal, .rnScreen') ? null : document.querySelector('body > header')
   const table = box.closest('table')
   const headings = [header, table?.tHead, table?.querySelector('th')]
     .filter(heading => !!heading)
-    .filter(heading => sticks(heading) && !goesAlong(heading))
+    .filter(heading => isPinned(heading) && !scrollsWithRows(heading))
   return {
     roof: Math.max(8, ...headings.map(heading => heading.getBoundingClientRect().bottom + 6)),
     floor: Math.min(innerHeight - keypad - 12, ...bars.map(bar => bar.getBoundingClientRect().top - 10)),
@@ -39,15 +39,15 @@ export function rnKeepInView(box: Element | null | undefined): void {
   box.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   // Going down, the next rows shall show as well.
   const row = box.closest('tr')
-  const lead = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
+  const roomForNext = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
   const place = () => box.getBoundingClientRect()
 
   const [nearest] = scrollersOf(box)
-  if (nearest) nearest.scrollTop += Math.max(0, place().bottom + lead - nearest.getBoundingClientRect().bottom)
+  if (nearest) nearest.scrollTop += Math.max(0, place().bottom + roomForNext - nearest.getBoundingClientRect().bottom)
 
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()
-  const ahead = bottom + lead - floor
+  const ahead = bottom + roomForNext - floor
   // If there is no room for the next rows, at least the box's own row shows.
   const room = Math.max((row ?? box).getBoundingClientRect().top - roof, bottom - floor)
   scrollAround(box, ahead > 0 ? Math.min(ahead, room) : Math.min(0, top - roof))

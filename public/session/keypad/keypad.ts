@@ -1,6 +1,6 @@
 // Number boxes on a touch screen take their input from a keypad of our own: the device's keyboard covers half of the page, and its Next
 // key never reaches the page. This one knows no page: it fires the events that typing would.
-import { addStyle, device, element, html, layerOf, replaced } from '../../theme/index.ts'
+import { addStyle, device, element, html, layerOf, noteButtonSwap } from '../../theme/index.ts'
 import { rnKeepInView } from './keep-in-view.ts'
 import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
@@ -181,7 +181,7 @@ function eatNextClick(): void {
   const eat = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
-    replaced()
+    noteButtonSwap()
   }
   addEventListener('click', eat, { capture: true, once: true })
   setTimeout(() => removeEventListener('click', eat, true), 600)

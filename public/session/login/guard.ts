@@ -29,7 +29,7 @@ function storedEmail(): string | undefined {
 /** The e-mail to fill into the sign-in form. It is kept here because the client deletes a refused login from the device before it says so. */
 let lastEmail = storedEmail()
 
-const part = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
+const elementWith = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
 
 export const rnSessionSwapped = (seen: string | null | undefined, incoming: string | null | undefined): boolean =>
   !!seen && !!incoming && seen !== incoming
@@ -41,7 +41,7 @@ const timedOutUnseen =
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
   // Without signal the client also reports no session when the login has only expired. `getSession` knows better.
-  const lookAgain = (why: string) =>
+  const checkSession = (why: string) =>
     void client.auth.getSession().then(({ data }) => {
       if (!data.session) showLogin(why)
     })
@@ -53,32 +53,33 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
       // Somebody who has signed in again in another tab doesn't have to do so here.
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
       // A page that was never drawn has nothing to carry on with, so it is loaded again.
-      const begins = event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isUp(part('login'))
-      void arrived(session.user.id).then(() => {
-        if (begins && !leaving) location.reload()
+      const begins =
+        event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isShown(elementWith('login'))
+      void noteLogin(session.user.id).then(() => {
+        if (begins && !willReload) location.reload()
       })
-    } else if (alreadyIn()) lookAgain(timedOut)
+    } else if (alreadyIn()) checkSession(timedOut)
   })
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'visible' && alreadyIn()) lookAgain(timedOutUnseen)
+    if (document.visibilityState === 'visible' && alreadyIn()) checkSession(timedOutUnseen)
   })
   return { showLogin, hideLogin }
 }
 
 /** Whether the page is about to be loaded again, because somebody else has signed in. */
-let leaving = false
+let willReload = false
 
-async function arrived(id: string): Promise<void> {
-  if (leaving) return
+async function noteLogin(id: string): Promise<void> {
+  if (willReload) return
   const seen = RN_SEEN_UID ?? device.read('rn.lastUid')
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
-  leaving = rnSessionSwapped(seen, id) && !recovering
-  if (!leaving) RN_SEEN_UID = id
+  willReload = rnSessionSwapped(seen, id) && !recovering
+  if (!willReload) RN_SEEN_UID = id
   // Copies that somebody else has read must not be shown to this person. They go before the new login is noted: the page may be closed in between.
-  if (seen !== id) await RN_DATA.forget(leaving)
+  if (seen !== id) await RN_DATA.forget(willReload)
   // If the device can't note the new login, the old one is deleted: it would look like another person at every load.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
-  if (!leaving || rnSessionSwapped(device.read('rn.lastUid'), id)) return
+  if (!willReload || rnSessionSwapped(device.read('rn.lastUid'), id)) return
   const query = new URLSearchParams(location.search)
   if (!query.has('t')) return location.reload()
   query.delete('t')
@@ -86,30 +87,30 @@ async function arrived(id: string): Promise<void> {
   location.replace(location.pathname + (rest && `?${rest}`) + location.hash)
 }
 
-const isUp = (card: HTMLElement | null) => card?.style.display === 'flex'
+const isShown = (card: HTMLElement | null) => card?.style.display === 'flex'
 
 function showLogin(why?: string): void {
-  const card = part('login')
-  if (!card || isUp(card)) return
+  const card = elementWith('login')
+  if (!card || isShown(card)) return
   card.style.display = 'flex'
-  const message = part('loginMsg')
+  const message = elementWith('loginMsg')
   if (why && message) {
     message.textContent = why
     message.className = 'msg ok'
   }
-  const email = part<HTMLInputElement>('email')
+  const email = elementWith<HTMLInputElement>('email')
   if (email && !email.value) email.value = storedEmail() ?? lastEmail ?? ''
   if (card instanceof HTMLDialogElement)
-    showDialog(card, { first: email?.value === '' ? email : part('pass'), hasEntry: false })
+    showDialog(card, { first: email?.value === '' ? email : elementWith('pass'), hasEntry: false })
 }
 
 function hideLogin(): void {
-  const card = part('login')
+  const card = elementWith('login')
   if (card) card.style.display = 'none'
   if (card instanceof HTMLDialogElement) void hideDialog(card)
-  const password = part<HTMLInputElement>('pass')
+  const password = elementWith<HTMLInputElement>('pass')
   if (password) password.value = ''
-  const message = part('loginMsg')
+  const message = elementWith('loginMsg')
   if (message) {
     message.textContent = ''
     message.className = 'msg'
@@ -122,13 +123,13 @@ export async function rnProfile(client: Client, session: Session) {
   const copy = parsed<Profile>(device.read('rn.me'))
   if (copy?.id !== session.user.id) {
     const answer = await read()
-    if (answer.data?.id) keepProfile(answer.data)
+    if (answer.data?.id) storeProfile(answer.data)
     return answer
   }
   void read().then(
     ({ data, error, statusText }) => {
       if (error || !data || statusText === 'cached') return
-      const kept = keepProfile(data)
+      const kept = storeProfile(data)
       if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
     },
     () => {},
@@ -137,7 +138,7 @@ export async function rnProfile(client: Client, session: Session) {
 }
 
 /** False when the old copy could neither be replaced nor removed: a reload would then find it again, and reload again. */
-function keepProfile(profile: Profile): boolean {
+function storeProfile(profile: Profile): boolean {
   if (!device.write('rn.me', JSON.stringify(profile))) device.remove('rn.me')
   const now = device.read('rn.me')
   return now === null || now === JSON.stringify(profile)
@@ -181,19 +182,19 @@ const mayLeave = async (): Promise<boolean> =>
   })
 
 /** Asks before somebody signs out without signal, because they couldn't sign in again. */
-async function mayGetIn(): Promise<boolean> {
+async function askOfflineSignOut(): Promise<boolean> {
   if (!RN_DATA.wasOffline) await rnProbe()
   return (
     !RN_DATA.wasOffline ||
     rnConfirm(
       'Sign out with no signal?\n\nNobody can sign in on this device again until the signal is back. What is saved here stays, and is sent after that.',
-      { ok: 'Sign out', cancel: 'Stay signed in', danger: true, costs: true },
+      { ok: 'Sign out', cancel: 'Stay signed in', danger: true, isCostly: true },
     )
   )
 }
 
 export async function rnSignOut(client: Client): Promise<void> {
-  if (!(await mayLeave()) || !(await mayGetIn())) return
+  if (!(await mayLeave()) || !(await askOfflineSignOut())) return
   signingOut = true
   // Shop wifi may never answer; whatever comes of it, this device is signed out.
   const patience = new Promise(done => setTimeout(done, 8000))

@@ -36,14 +36,14 @@ export async function callAdmin(client: Client, body: AdminRequest): Promise<Adm
 }
 
 /** The function may set another password than the one it was sent. */
-export const isOther = (typed: string, { tempPassword }: AdminAnswer): boolean =>
+export const isOtherPassword = (typed: string, { tempPassword }: AdminAnswer): boolean =>
   !!typed && !!tempPassword && typed !== tempPassword
 
 /** What is wrong with a password to hand over, or null. Left empty, the function makes one. */
 export const passwordProblem = (typed: string): string | null =>
   typed && typed.length < 6 ? 'A password must be at least 6 characters.' : null
 
-const signs = '23456789abcdefghjkmnpqrstuvwxyz'
+const passwordCharacters = '23456789abcdefghjkmnpqrstuvwxyz'
 
 /** A password to hand over: readable aloud, without signs that look alike. */
 export function suggestPw(): string {
@@ -51,7 +51,7 @@ export function suggestPw(): string {
   while (made.length < 8) {
     const [byte] = crypto.getRandomValues(new Uint8Array(1))
     // The few values past the last whole round would make the first signs likelier.
-    if (byte! < 256 - (256 % signs.length)) made += signs[byte! % signs.length]
+    if (byte! < 256 - (256 % passwordCharacters.length)) made += passwordCharacters[byte! % passwordCharacters.length]
   }
   return `${made.slice(0, 4)}-${made.slice(4)}`
 }

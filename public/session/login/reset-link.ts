@@ -23,13 +23,17 @@ export const RN_RECOVERY_LINK = !!link
 
 export const rnLeaveResetLink = (): void => tab.remove(linkKey)
 
-interface Said {
+interface ServiceMessage {
   message?: string
   msg?: string
 }
 
 /** Asks the sign-in service. Answers what it said, or a sentence that tells why it didn't. */
-async function ask<Answer>(method: string, path: string, body?: Record<string, unknown>): Promise<Answer | string> {
+async function askSignInService<Answer>(
+  method: string,
+  path: string,
+  body?: Record<string, unknown>,
+): Promise<Answer | string> {
   const { url, key } = window.RN_BACKEND
   const headers = new Headers({ apikey: key, 'content-type': 'application/json' })
   if (link!.has('access_token')) headers.set('authorization', `Bearer ${link!.get('access_token')}`)
@@ -37,7 +41,7 @@ async function ask<Answer>(method: string, path: string, body?: Record<string, u
     const answer = await rnLeashedFetch(`${url}/auth/v1/${path}`, { method, headers, body: JSON.stringify(body) })
     if ([401, 403].includes(answer.status))
       return 'This link has expired or was already used. Go back to sign in and ask for a new one.'
-    const said = (await answer.json()) as Answer & Said
+    const said = (await answer.json()) as Answer & ServiceMessage
     return answer.ok ? said : `Could not set it: ${said.message ?? said.msg ?? 'the server refused'}`
   } catch {
     return `Could not set it: ${noSignal}`
@@ -45,9 +49,12 @@ async function ask<Answer>(method: string, path: string, body?: Record<string, u
 }
 
 /** Exchanges the link for a login and keeps that in its place, so that somebody whose password is refused can choose another. */
-async function spend(): Promise<string | null> {
+async function redeemLink(): Promise<string | null> {
   if (link!.has('access_token')) return null
-  const session = await ask<Session>('POST', 'verify', { type: 'recovery', token_hash: link!.get('token_hash') })
+  const session = await askSignInService<Session>('POST', 'verify', {
+    type: 'recovery',
+    token_hash: link!.get('token_hash'),
+  })
   if (typeof session === 'string') return session
   for (const name of ['access_token', 'refresh_token'] as const) link!.set(name, session[name])
   tab.write(linkKey, link!.toString())
@@ -60,12 +67,12 @@ export async function rnResetPassword(
   password: string,
   may: (owner: User) => Promise<boolean>,
 ): Promise<string | null> {
-  const spent = await spend()
+  const spent = await redeemLink()
   if (spent) return spent
-  const owner = await ask<User>('GET', 'user')
+  const owner = await askSignInService<User>('GET', 'user')
   if (typeof owner === 'string') return owner
   if (!(await may(owner))) return ''
-  const changed = await ask<User>('PUT', 'user', { password })
+  const changed = await askSignInService<User>('PUT', 'user', { password })
   if (typeof changed === 'string') return changed
   rnLeaveResetLink()
   await client.auth.setSession({

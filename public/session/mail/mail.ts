@@ -21,10 +21,10 @@ export interface MailOptions {
   attach?: { name: string; make: () => Blob | Promise<Blob> }
 }
 
-const touched = () => matchMedia('(pointer: coarse)').matches
+const isTouchScreen = () => matchMedia('(pointer: coarse)').matches
 
 /** Whether mail is written in a program beside the browser, as on a computer. The PDF gets there only as a download. */
-export const rnMailDesk = (): boolean => !window.RNShareBridge?.emailPdf && !(touched() && 'share' in navigator)
+export const rnMailDesk = (): boolean => !window.RNShareBridge?.emailPdf && !(isTouchScreen() && 'share' in navigator)
 
 const draftHint =
   'Downloads one draft file that opens in Outlook as an unsent email with the PDF already attached. ' +
@@ -59,7 +59,7 @@ export function rnMailDialog({
 }: MailOptions): { close: () => void; done: Promise<void> } {
   const desk = rnMailDesk()
   const people = to.map(person => ({ ...person, email: oneLine(person.email) })).filter(({ email }) => email)
-  const writtenOut = desk && attach && bodyPlain
+  const plainBody = desk && attach && bodyPlain
   const dialog = openDialog('rnMail', {
     title,
     result: undefined,
@@ -78,7 +78,7 @@ export function rnMailDialog({
       ${note && html`<small>${note}</small>`}
     </div>
     <label class="f">Subject <input name="subject" value="${subject}"></label>
-    <label class="f">Message <textarea name="text" rows="${attach && !writtenOut ? 7 : 14}">${writtenOut || body}</textarea></label>
+    <label class="f">Message <textarea name="text" rows="${attach && !plainBody ? 7 : 14}">${plainBody || body}</textarea></label>
     ${attach && html`<p>${desk ? 'PDF' : 'Attached'}: <b>${attach.name}</b> <output name="state">— making it…</output></p>`}`,
     buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
       <button type="button" class="btn" name="copy" title="Copy the message, for a mail app this cannot open">Copy</button>
@@ -90,7 +90,7 @@ export function rnMailDialog({
   const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
 
   /** Says what became of the message, and counts it as saved, because it was copied or handed over. */
-  const handed = (words: Markup | string) => {
+  const sayHandedOver = (words: Markup | string) => {
     say(words)
     markClean('rnMail')
     cancel.textContent = 'Done'
@@ -117,7 +117,7 @@ export function rnMailDialog({
     const mail = draft()
     try {
       await navigator.clipboard.writeText(`${mail.to && `To: ${mail.to}\n`}Subject: ${mail.subject}\n\n${mail.text}`)
-      handed('Copied.')
+      sayHandedOver('Copied.')
     } catch {
       // The text is nowhere else yet, so Escape still asks about it.
       say('Could not copy — select the text and copy it.')
@@ -133,7 +133,7 @@ export function rnMailDialog({
     const mail = draft()
     if (!attach || !pdf) {
       location.href = mailLink(mail)
-      return handed('Handed to your mail app.')
+      return sayHandedOver('Handed to your mail app.')
     }
     if (open.disabled) return
     open.disabled = true
@@ -144,11 +144,11 @@ export function rnMailDialog({
     if ('why' in made) return say(`Could not make the PDF: ${made.why}`)
     const file = new File([made.file], attach.name, { type: 'application/pdf' })
     if (window.RNShareBridge?.emailPdf) return overBridge(mail, file)
-    if (touched() && navigator.canShare?.({ files: [file] })) {
+    if (isTouchScreen() && navigator.canShare?.({ files: [file] })) {
       const shared = await share(mail, file)
       if (shared === 'asked') return
       if (shared === 'dismissed') return say('Not shared.')
-      if (shared) return handed(`Shared${mail.to && ` — address it to ${mail.to} in your mail app`}.`)
+      if (shared) return sayHandedOver(`Shared${mail.to && ` — address it to ${mail.to} in your mail app`}.`)
     }
     if (asDraft) await downloadDraft(mail, file)
     else downloadBeside(mail, file)
@@ -161,14 +161,14 @@ export function rnMailDialog({
     } catch {
       // Counts as a no.
     }
-    if (taken) handed('Handed to your mail app with the PDF attached — press Send there.')
+    if (taken) sayHandedOver('Handed to your mail app with the PDF attached — press Send there.')
     else say('Could not hand the PDF to your mail app.')
   }
 
   async function downloadDraft(mail: MailDraft, file: File): Promise<void> {
     const name = file.name.replace(/(\.pdf)?$/i, '.eml')
     download(name, new Blob([rnEml(mail, file.name, await encoded(file))], { type: 'message/rfc822' }))
-    handed(html`Downloaded <b>${name}</b>. Your browser may ask whether to keep it — press <b>Keep</b>.
+    sayHandedOver(html`Downloaded <b>${name}</b>. Your browser may ask whether to keep it — press <b>Keep</b>.
       Then open it: it comes up in Outlook as a draft with the PDF attached, ready to Send.`)
   }
 
@@ -176,7 +176,7 @@ export function rnMailDialog({
     const link = mailLink(mail)
     download(file.name, file)
     location.href = link
-    handed(html`Your mail program has the email${writtenOut && ', with the order written in it'} — press Send there.
+    sayHandedOver(html`Your mail program has the email${plainBody && ', with the order written in it'} — press Send there.
       The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.
       ${link.length > 2000 && html`<b>This is a long message</b>: if the email opened cut short, press Copy and paste it in.`}`)
   }

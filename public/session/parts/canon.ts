@@ -62,7 +62,7 @@ export let RN_CANON_ROWS: CanonRow[] | null = null
 
 let layers: PartLayers<CanonRow> = partLayers([])
 
-function take(rows: CanonRow[]): CanonRow[] {
+function storeCatalogue(rows: CanonRow[]): CanonRow[] {
   layers = partLayers(rows)
   RN_CANON = new Map()
   for (const [key, row] of layers.exact) RN_CANON.set(key, row.part_no)
@@ -75,7 +75,7 @@ function take(rows: CanonRow[]): CanonRow[] {
 export async function rnLoadCanon(client: Client): Promise<CanonRow[]> {
   if (RN_CANON_ROWS) return RN_CANON_ROWS
   const rows = await readCatalogue(client)
-  return rows.length ? take(rows) : rows
+  return rows.length ? storeCatalogue(rows) : rows
 }
 
 /** Loads the catalogue from the device's copy, if that is complete. The caller renews it later (`rnRenewCanon`). */
@@ -86,7 +86,7 @@ export async function rnCanonOfDevice(client: Client): Promise<boolean> {
     async page => (await rnFallback(rnKeyFor(page, 'rn_products'))) as Page | null,
   )
   // The catalogue may have come from the backend by now.
-  if (rows.length && !RN_CANON_ROWS) take(rows)
+  if (rows.length && !RN_CANON_ROWS) storeCatalogue(rows)
   return !!RN_CANON_ROWS
 }
 
@@ -95,7 +95,7 @@ export async function rnRenewCanon(client: Client): Promise<boolean | null> {
   const rows = await readCatalogue(client)
   if (!rows.length) return null
   if (JSON.stringify(rows) === JSON.stringify(RN_CANON_ROWS)) return false
-  take(rows)
+  storeCatalogue(rows)
   return true
 }
 

@@ -14,7 +14,7 @@ const countInFront = new RegExp(`^\\s*${count}`)
 const parts = new RegExp(`(?:${count})?(${token})`, 'giu')
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
-const upper = (found: Iterable<RegExpMatchArray>) =>
+const inCapitals = (found: Iterable<RegExpMatchArray>) =>
   [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
 /**
@@ -26,8 +26,10 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
   const [start = '', all] = countInFront.exec(text) ?? []
   // "Contains" of a single product often repeats names from its description: these are no parts. That of an assembly, whose number begins with zeros,
   // does list parts.
-  const own = new Set(pn.trim().startsWith('00') ? [] : upper((desc ?? '').matchAll(parts)).map(({ part }) => part))
-  return upper(text.slice(start.length).matchAll(parts))
+  const own = new Set(
+    pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(parts)).map(({ part }) => part),
+  )
+  return inCapitals(text.slice(start.length).matchAll(parts))
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
     .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
 }
@@ -65,7 +67,7 @@ export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: 
 ) {
   const byPlace = new Map(onFile.map(row => [row.position, row]))
   const places = new Set(rows.map(row => row.position))
-  const stands = (row: Wanted) => {
+  const isOnFile = (row: Wanted) => {
     const old = byPlace.get(row.position)
     return (
       old?.component_part_no === row.component_part_no &&
@@ -73,5 +75,5 @@ export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: 
       old.resolved_id === row.resolved_id
     )
   }
-  return { written: rows.filter(row => !stands(row)), surplus: onFile.filter(row => !places.has(row.position)) }
+  return { written: rows.filter(row => !isOnFile(row)), surplus: onFile.filter(row => !places.has(row.position)) }
 }

@@ -19,13 +19,13 @@ export function writtenIn(cell: Cell | undefined): string {
   return Number.isNaN(cell.getTime()) ? 'a date' : day.format(cell)
 }
 
-const isPlain = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
+const isPlainNumber = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
 
 /** The number in a cell; null for a blank one. What can't be read is passed to `unread`, whose answer is returned. */
 export function figureIn<Other>(cell: Cell | undefined, unread: (written: string) => Other): number | null | Other {
   const written = writtenIn(cell)
   if (!written) return null
-  return typeof cell !== 'boolean' && !isBroken(cell) && isPlain(written) ? Number(written) : unread(written)
+  return typeof cell !== 'boolean' && !isBroken(cell) && isPlainNumber(written) ? Number(written) : unread(written)
 }
 
 /** What the figures of a column count. */
@@ -34,7 +34,7 @@ export type Unit = 'money' | 'wage' | 'hours' | 'pieces' | 'gallons' | 'quarts' 
 const [gallons, quarts] = [/^gal(lon)?s?$/, /^(qt|quart)s?$/]
 
 /** The units that may follow a figure, and how much each is in the unit of the column. */
-const words: Record<Unit, [word: RegExp, worth: number][]> = {
+const unitWords: Record<Unit, [word: RegExp, worth: number][]> = {
   money: [[/^(usd|dollars?|ea|each)$/, 1]],
   wage: [[/^(usd|dollars?)?((\/|per|an)(h|hr|hour))?$/, 1]],
   hours: [
@@ -58,20 +58,20 @@ const words: Record<Unit, [word: RegExp, worth: number][]> = {
  * and a case isn't a piece. 3,75 means 3.75 to half the world, and 1,234 may be either. A figure with two meanings, or with a unit that its column
  * can't have, stays as it is, and can't be read.
  */
-export function undressed(cell: Cell | undefined, unit: Unit): Cell | undefined {
+export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefined {
   const [, minus, money, figure, word = ''] =
     /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*([%/\p{L}][\p{L}\s./]*)?$/u.exec(
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
   const known = word.toLowerCase().replace(/[\s.]/g, '')
-  const worth = word ? words[unit].find(([one]) => one.test(known))?.[1] : 1
+  const worth = word ? unitWords[unit].find(([one]) => one.test(known))?.[1] : 1
   if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
   const withComma =
     /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
   // Money has no thousandths.
   const isClear = !inThousands || !withComma || inThousands === withComma || money
-  const meant = isPlain(figure) ? figure : isClear && (inThousands || withComma)
+  const meant = isPlainNumber(figure) ? figure : isClear && (inThousands || withComma)
   const value = meant ? Number(minus + meant) : NaN
   return Number.isNaN(value) ? cell : Number((value * worth).toPrecision(12))
 }

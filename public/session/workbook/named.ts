@@ -1,15 +1,16 @@
 // Numbers that name something. They have no value, and their leading zeros are part of them.
 
-const plain = (written: string | null | undefined) => (written ?? '').replace(/[\s-]/g, '').toUpperCase()
+const inOneSpelling = (written: string | null | undefined) => (written ?? '').replace(/[\s-]/g, '').toUpperCase()
 
 /** Whether this is what a spreadsheet leaves of the other number: the same without its leading zeros. */
 export function lostZeros(written: string | null | undefined, known: string | null | undefined): boolean {
-  const [short, whole] = [plain(written), plain(known)]
+  const [short, whole] = [inOneSpelling(written), inOneSpelling(known)]
   return !!short && short.length < whole.length && whole.replace(/^0+/, '') === short.replace(/^0+/, '')
 }
 
 /** Whether money could go to it: an account is digits, however they are grouped. */
-export const isPayoutAccount = (written: string): boolean => /^\d+$/.test(plain(written)) && /[1-9]/.test(written)
+export const isPayoutAccount = (written: string): boolean =>
+  /^\d+$/.test(inOneSpelling(written)) && /[1-9]/.test(written)
 
 /** A ZIP with the zero that a spreadsheet takes from it. */
 export const wholeZip = (written: string): string => written.replace(/^\d{4}$/, '0$&')

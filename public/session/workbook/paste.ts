@@ -20,10 +20,10 @@ export const plainOf = (rows: Pasted[][]): string =>
   rows.map(cells => cells.map(({ text }) => asCell(text)).join('\t')).join('\n')
 
 /** Marks a cell as text. Each of the two attributes is for one family of spreadsheets. */
-const asWritten = html` sdnum="1033;0;@" style="mso-number-format:'\\@'"`
+const textCellAttributes = html` sdnum="1033;0;@" style="mso-number-format:'\\@'"`
 
 export function tableOf(rows: Pasted[][]): Markup {
-  const cell = ({ text, isText }: Pasted) => html`<td${isText && asWritten}>${asCell(text)}</td>`
+  const cell = ({ text, isText }: Pasted) => html`<td${isText && textCellAttributes}>${asCell(text)}</td>`
   return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
 }
 

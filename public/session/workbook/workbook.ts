@@ -53,7 +53,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   }
   // Anything else the library would take for a text with commas.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
-  return whole(() => library.read(bytes, { type: 'array', ...settings }), settings)
+  return readWhole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }
 
 function readArchive(
@@ -68,7 +68,7 @@ function readArchive(
     CFB.utils.cfb_add(archive, name, isSheet ? markUnanswered(content) : content, { unsafe: true })
   }
   const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
-  return whole(() => parse_zip(archive, settings), settings)
+  return readWhole(() => parse_zip(archive, settings), settings)
 }
 
 export const UNANSWERED = 'a formula without its result'
@@ -90,7 +90,7 @@ function markUnanswered(content: Uint8Array): Uint8Array {
 }
 
 /** The library leaves out tabs that it fails on, and its own messages tell people nothing. Only the tabs asked for have to be there. */
-function whole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
+function readWhole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   let book: WorkBook | undefined
   try {
     book = read()
@@ -100,12 +100,12 @@ function whole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   const isAsked = (name: string) => sheets === undefined || [sheets].flat().includes(name)
   if (!book?.SheetNames.every(name => book.Sheets[name] || !isAsked(name)))
     throw new Error('the file is damaged, or holds no Excel workbook')
-  if (book.Workbook?.WBProps?.date1904) Object.values(book.Sheets).forEach(countAsUsual)
+  if (book.Workbook?.WBProps?.date1904) Object.values(book.Sheets).forEach(countFrom1900)
   return book
 }
 
 /** Spreadsheets on a Mac counted their days from 1904, and old workbooks still do. No reader of dates need know it. */
-function countAsUsual(sheet: WorkSheet): void {
+function countFrom1900(sheet: WorkSheet): void {
   for (const cell of sheet['!data']?.flat() ?? []) {
     if (cell?.t === 'n' && /[dy]/i.test(formatOf(cell))) cell.v = Number(cell.v) + 1462
   }
@@ -115,30 +115,30 @@ function countAsUsual(sheet: WorkSheet): void {
 const formatOf = ({ z }: CellObject): string => String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
 
 /** Some programs write errors as numbers, all of them below this one. */
-const errors = -2_146_820_000
+const highestErrorCode = -2_146_820_000
 
 /**
  * A tab's cells as they are, counted from its first row and column; blank cells are null. `isDateless`: columns that hold no dates, such as part
- * numbers or money. These, and the words for errors, need a workbook that was opened with `dressed`.
+ * numbers or money. These, and the words for errors, need a workbook that was opened with `withCellTexts`.
  */
 export function rowsOf(sheet: WorkSheet, isDateless: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
     if (!cell) return null
-    if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < errors)) return { error: cell.w ?? 'an error' }
-    return isDateless(column) ? typedIn(cell) : (cell.v ?? null)
+    if (cell.t === 'e' || (cell.t === 'n' && Number(cell.v) < highestErrorCode)) return { error: cell.w ?? 'an error' }
+    return isDateless(column) ? typedContent(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
 }
 
-/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `dressed`. */
+/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. Needs a workbook that was opened with `withCellTexts`. */
 export function textsOf(sheet: WorkSheet): string[][] {
   const textOf = (cell: CellObject | undefined) => (!cell || cell.t === 'e' ? '' : (cell.w ?? String(cell.v ?? '')))
   return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))
 }
 
 /** Has the library also read each cell's text, as it is shown. */
-export const dressed: ParsingOptions = { cellText: true }
+export const withCellTexts: ParsingOptions = { cellText: true }
 
 /**
  * Whether the digits of a number are no longer all its own: a spreadsheet keeps fifteen and makes the others 0, and writes the first six of a long
@@ -156,7 +156,7 @@ const isShortened = /^\s*\d(\.\d+)?E\+(1[1-9]|[2-9]\d)\s*$/i
  * What somebody typed into a cell, where the spreadsheet took the name of a part, an account or a place for a number. Leading zeros and hyphens
  * are kept, and a percentage stays text. A cell that the spreadsheet turned into a date, or whose last digits it dropped, no longer tells the name.
  */
-function typedIn(cell: CellObject): Cell {
+function typedContent(cell: CellObject): Cell {
   const { t, v, w = '' } = cell
   if (t !== 'n') return isShortened.test(String(v)) ? { error: String(v).trim() } : (v ?? null)
   const [value, format] = [Number(v), formatOf(cell)]
@@ -179,12 +179,12 @@ export interface NewSheet {
   frozen?: boolean
 }
 
-const within = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
+const shortened = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
 
 const plainName = (name: string) => name.replace(/[:\\/?*[\]]/g, ' ').trim()
 
 /** A name as the format allows it. */
-export const sheetNameOf = (name: string): string => within(plainName(name), 31) || 'Sheet'
+export const sheetNameOf = (name: string): string => shortened(plainName(name), 31) || 'Sheet'
 
 /** Valid names for tabs, each of them only once, whatever its capitals. */
 function sheetNames(names: string[]): string[] {
@@ -192,7 +192,7 @@ function sheetNames(names: string[]): string[] {
   const used = new Set(['history'])
   return names.map(name => {
     let unused = sheetNameOf(name)
-    for (let n = 2; used.has(unused.toLowerCase()); n++) unused = `${within(plainName(name), 28) || 'Sheet'} ${n}`
+    for (let n = 2; used.has(unused.toLowerCase()); n++) unused = `${shortened(plainName(name), 28) || 'Sheet'} ${n}`
     used.add(unused.toLowerCase())
     return unused
   })

@@ -2,13 +2,13 @@
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, grouped, html } from '../../theme/index.ts'
 import { boxOf } from '../../page/index.ts'
-import { paidIn, payeeOf } from '../bank/rows.ts'
+import { payeeOf, sumPaid } from '../bank/rows.ts'
 import { page, whenChanged, type Account, type Payout } from '../state.ts'
 
 const rowHtml = ({ id, name }: Account, lines: Payout[] = []) => html`<tr>
   <td><a href="accounts.html?t=${page.TERR!.id}&amp;a=${id}#incentives">${name}</a></td>
   <td class="n">${new Set(lines.map(payeeOf)).size || '—'}</td>
-  <td class="n">${lines.length ? money(paidIn(lines)) : html`<span class="muted">nothing yet</span>`}</td>
+  <td class="n">${lines.length ? money(sumPaid(lines)) : html`<span class="muted">nothing yet</span>`}</td>
 </tr>`
 
 function drawAccounts(): void {

@@ -1,7 +1,7 @@
 // Who has copied a week's payouts for the bank before, and what has changed since.
 import { client } from '../../page/index.ts'
 import { money, rnToday, sum, toCents, usDate, weekDay } from '../../session/index.ts'
-import { grouped, html, listed, type Markup } from '../../theme/index.ts'
+import { grouped, html, withAnd, type Markup } from '../../theme/index.ts'
 import { nameOf, page, type Copied } from '../state.ts'
 import type { PayRow } from './rows.ts'
 
@@ -12,32 +12,32 @@ export interface List {
 }
 
 /** The lists that are on the page now, and copied at the next press. */
-let shown: List[] = []
+let shownLists: List[] = []
 export const setLists = (lists: List[]): void => {
-  shown = lists
+  shownLists = lists
 }
 
 /** By week: the notes about earlier copies that were on the page when the week was copied here. They are still needed after pasting. */
-const before = new Map<string, Copied[][]>()
+const notesBefore = new Map<string, Copied[][]>()
 
 /** Whether the payee's amount is still that of the copy. Such payees are listed because another copy has a different one. */
 const isAsCopied = ({ is_here, was, now }: Copied): boolean => is_here && was === now
 
 /** Notes that these lists are copied. Done before they are on the clipboard, or nobody could tell later what the bank has had. Null, or the error. */
 export async function noteCopy(): Promise<string | null> {
-  const p_lists = shown.map(({ territory_id, rows }) => ({
+  const p_lists = shownLists.map(({ territory_id, rows }) => ({
     territory_id,
     total: toCents(sum(rows.map(row => row.amt))),
   }))
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
-  const told = before.get(WEEK) ?? []
+  const told = notesBefore.get(WEEK) ?? []
   const isAgain = told.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
-  if (!error && !isAgain) before.set(WEEK, [...told, COPIES])
+  if (!error && !isAgain) notesBefore.set(WEEK, [...told, COPIES])
   return error && error.message
 }
 
-const copyOf = ({ by, is_own, at, is_here, list_week }: Copied): string =>
+const copyKey = ({ by, is_own, at, is_here, list_week }: Copied): string =>
   JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
 /** Which list was copied. It may have been that of a single territory, while this page shows all of them. */
@@ -45,9 +45,9 @@ function listWords(copy: Copied[]): string {
   const { is_here, list_week } = copy[0]!
   if (!is_here) return list_week ? `the list of the week ending ${usDate(list_week)}` : 'another list'
   const places = new Set(copy.map(one => one.territory_id))
-  if (shown.every(({ territory_id, rows }) => !rows.length || places.has(territory_id))) return 'this list'
+  if (shownLists.every(({ territory_id, rows }) => !rows.length || places.has(territory_id))) return 'this list'
   const all = [...page.MYTERRS, { id: null, name: 'no territory' }]
-  return `the list of ${listed(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
+  return `the list of ${withAnd(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
 }
 
 const payeeWords = (one: Copied, i: number) =>
@@ -56,11 +56,11 @@ const payeeWords = (one: Copied, i: number) =>
   }${one.is_here && !isAsCopied(one) && ` (now ${money(one.now)})`}`
 
 /** More payees than this are folded away. After a copy in the middle of the week there may be so many that they would hide everything else. */
-const MANY = 10
+const MAX_UNFOLDED = 10
 
 function payeesHtml(words: string, payees: Copied[]): Markup | false {
   const names = html`${payees.map(payeeWords)}.`
-  return payees.length > MANY
+  return payees.length > MAX_UNFOLDED
     ? html`<details class="gold"><summary>${words} ${payees.length} payouts</summary>${names}</details>`
     : payees.length > 0 && html`<p class="gold">${words} ${names}</p>`
 }
@@ -80,8 +80,8 @@ function copyHtml(copy: Copied[]): Markup {
   )}`
 }
 
-function copiesHtml(told: Copied[]): Markup {
-  const copies = [...grouped(told, copyOf).values()]
+function copiesHtml(copied: Copied[]): Markup {
+  const copies = [...grouped(copied, copyKey).values()]
   const isSame = (copy: Copied[]) => copy.every(({ name }) => name === null)
   const same = copies.filter(isSame)
   return html`${copies.filter(copy => !isSame(copy)).map(copyHtml)}${
@@ -91,7 +91,7 @@ function copiesHtml(told: Copied[]): Markup {
 
 /** Says who has copied these payouts before. Only people know whether the bank has had them: a list may be copied just to look it over. */
 export function copiedNote(): Markup | false {
-  const earlier = (before.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
+  const earlier = (notesBefore.get(page.WEEK) ?? []).filter(told => told.length && told !== page.COPIES)
   return (
     page.COPIES.length > 0 &&
     html`${copiesHtml(page.COPIES)}<p class="gold">If the bank already has such a list, paste only what it doesn’t have yet.</p>${

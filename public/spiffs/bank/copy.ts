@@ -1,6 +1,6 @@
 // Copies tables of this page for a spreadsheet. The class of a heading leaves out its column (`nocopy`), or copies it as text (`astext`). A cell may
 // name other text to be copied (`data-copy-as`), and a row can be held back (`data-nopaste`).
-import { acting } from '../../page/index.ts'
+import { withViewLocked } from '../../page/index.ts'
 import { toClipboard, type Pasted } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isCurrent, load } from '../load.ts'
@@ -9,9 +9,9 @@ import { noteCopy } from './copies.ts'
 
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
-function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null): { rows: Pasted[][]; held: number } {
+function rowsToCopy(table: HTMLTableElement, onlyRow: HTMLTableRowElement | null): { rows: Pasted[][]; held: number } {
   const headings = [...table.tHead!.rows[0]!.cells].map(({ classList }) => classList)
-  const all = alone ? [alone] : [...table.tBodies[0]!.rows]
+  const all = onlyRow ? [onlyRow] : [...table.tBodies[0]!.rows]
   const free = all.filter(row => row.dataset.nopaste === undefined)
   const rows = free.map(row =>
     [...row.cells].flatMap((cell, i) =>
@@ -35,7 +35,7 @@ function wordsFor(way: 'table' | 'plain', rows: Pasted[][], held: number): strin
 const labels = new WeakMap<HTMLElement, string>()
 const timers = new WeakMap<HTMLElement, number>()
 
-function report(button: HTMLElement, words: string): void {
+function showOnButton(button: HTMLElement, words: string): void {
   if (!labels.has(button)) labels.set(button, button.textContent)
   clearTimeout(timers.get(button))
   button.textContent = words
@@ -49,7 +49,7 @@ function report(button: HTMLElement, words: string): void {
 
 /** Reads the payouts again before they are copied: counts and account numbers may have been corrected since, and the bank pays what is copied. */
 async function mayCopy(): Promise<boolean> {
-  const isSame = await acting('payouts', isCurrent)
+  const isSame = await withViewLocked('payouts', isCurrent)
   if (isSame) return true
   if (isSame === null) {
     await rnSay('Nothing was copied', 'The payouts could not be checked, and may have changed.')
@@ -81,7 +81,7 @@ async function copyTable(button: HTMLElement): Promise<void> {
   const way = await toClipboard(reading.then(read => read && read.rows)).catch(() => null)
   const read = await reading
   if (!read) return
-  if (way) report(button, wordsFor(way, read.rows, read.held))
+  if (way) showOnButton(button, wordsFor(way, read.rows, read.held))
   else await rnSay('The clipboard was blocked', 'Select the table and copy it.')
 }
 

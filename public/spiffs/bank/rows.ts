@@ -30,7 +30,7 @@ export function accountOf(person: Payout['rn_account_employees']): string {
   return isPayoutAccount(written) ? written : ''
 }
 
-export const paidIn = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
+export const sumPaid = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 /**
  * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that have moved
@@ -57,7 +57,7 @@ export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string
         acct: accountOf(first.rn_account_employees),
         method: first.method === 'check' ? 'Check' : 'Card',
         type: first.payout_type ?? '',
-        amt: paidIn(own),
+        amt: sumPaid(own),
         note: noteOf(first, isTurnedIn),
       }
     })

@@ -2,7 +2,7 @@
 import { money, usDate } from '../../session/index.ts'
 import { grouped, html, type Markup } from '../../theme/index.ts'
 import type { Payout } from '../state.ts'
-import { forPaste, isRebate, paidIn, type PayRow } from './rows.ts'
+import { forPaste, isRebate, sumPaid, type PayRow } from './rows.ts'
 
 export const typeTag = (type: string): Markup | string =>
   type && html`<span class="pill" data-type="${type}">${type}</span>`
@@ -42,7 +42,7 @@ export function filedNote(lines: Payout[], week: string): Markup | false {
   return (
     days.length > 0 &&
     html`<p class="gold">Filed under another week, and maybe already paid with it: ${days
-      .map(([day, own]) => `${money(paidIn(own))} of ${usDate(day)}`)
+      .map(([day, own]) => `${money(sumPaid(own))} of ${usDate(day)}`)
       .join(', ')}. Check what the bank already has before you copy.</p>`
   )
 }

@@ -2,44 +2,44 @@
 import { tell } from '../../page/index.ts'
 import { money, rnAddDays, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { paidIn } from '../bank/rows.ts'
+import { sumPaid } from '../bank/rows.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
-import { move, sayHowItWent } from './move.ts'
+import { move, sayUnansweredMove } from './move.ts'
 import { moveLabel, runRows, whoSummary, type OnRun, type RunRow } from './runs.ts'
 
 /** What was opened, ticked and typed, by run. It is kept when the week is read again. */
-const opened = new Set<string>()
-const ticked = new Map<string, Set<string>>()
-const weeks = new Map<string, string>()
+const openRuns = new Set<string>()
+const tickedPeople = new Map<string, Set<string>>()
+const typedWeeks = new Map<string, string>()
 
 let rows: RunRow[] = []
 
 const tickedOn = (run: string): Set<string> => {
-  const own = ticked.get(run) ?? new Set()
-  ticked.set(run, own)
+  const own = tickedPeople.get(run) ?? new Set()
+  tickedPeople.set(run, own)
   return own
 }
 
 const personHtml = (
   run: string,
   { key, name, lines }: OnRun,
-) => html`<tr class="person" data-of="${run}"${!opened.has(run) && html` hidden`}>
+) => html`<tr class="person" data-of="${run}"${!openRuns.has(run) && html` hidden`}>
   <td colspan="2"><label class="tick"><input type="checkbox" value="${key}"${tickedOn(run).has(key) && html` checked`}> <span>${name}</span></label></td>
-  <td class="n">${lines.length}</td><td class="n">${money(paidIn(lines))}</td><td colspan="2"></td>
+  <td class="n">${lines.length}</td><td class="n">${money(sumPaid(lines))}</td><td colspan="2"></td>
 </tr>`
 
 function rowHtml({ run: { id, account_id, week_ending: filed }, people, lines }: RunRow) {
   const name = nameOf(account_id)
   const { count, names } = whoSummary(lines)
-  const isOpen = opened.has(id)
+  const isOpen = openRuns.has(id)
   return html`<tr data-run="${id}">
     <td><button type="button" class="plain opener" aria-expanded="${isOpen}" title="${openerTitle(isOpen)}">${name}</button>${
       filed !== page.WEEK && html` <small class="gold nowrap">filed under ${usDate(filed)}</small>`
     }</td>
     <td>${count ? html`<b>${count}</b> · ${names}` : html`<span class="muted">no lines</span>`}</td>
     <td class="n">${lines.length}</td>
-    <td class="n">${money(paidIn(lines))}</td>
-    <td><input type="date" aria-label="Move ${name} to the week ending" value="${weeks.get(id) ?? rnAddDays(page.WEEK, -7)}" autocomplete="off"></td>
+    <td class="n">${money(sumPaid(lines))}</td>
+    <td><input type="date" aria-label="Move ${name} to the week ending" value="${typedWeeks.get(id) ?? rnAddDays(page.WEEK, -7)}" autocomplete="off"></td>
     <td><button type="button" class="btn sm" data-move>${moveLabel(tickedOn(id).size, people.length)}</button></td>
   </tr>${people.map(person => personHtml(id, person))}`
 }
@@ -50,9 +50,9 @@ function drawRuns(): void {
   rows = page.ORG ? [] : runRows(page.RUNS, page.LINES)
   // People who are no longer on a run lose their tick there.
   for (const { run, people } of rows)
-    ticked.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
+    tickedPeople.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
   // The page shows the week that was typed for this run, so the run has arrived there.
-  for (const [run, week] of weeks) if (week === page.WEEK) weeks.delete(run)
+  for (const [run, week] of typedWeeks) if (week === page.WEEK) typedWeeks.delete(run)
   tell('moveMsg', '')
   $('cMove').hidden = !rows.length
   draw($('moveRows'), html`${rows.map(rowHtml)}`)
@@ -64,16 +64,16 @@ const runOf = (within: Element): string => {
 }
 const rowOf = (run: string) => $('moveRows').querySelector<HTMLTableRowElement>(`[data-run="${run}"]`)!
 
-function turn(opener: HTMLElement): void {
+function toggleRun(opener: HTMLElement): void {
   const run = runOf(opener)
-  const isOpen = !opened.delete(run)
-  if (isOpen) opened.add(run)
+  const isOpen = !openRuns.delete(run)
+  if (isOpen) openRuns.add(run)
   opener.ariaExpanded = String(isOpen)
   opener.title = openerTitle(isOpen)
   for (const person of $('moveRows').querySelectorAll<HTMLElement>(`[data-of="${run}"]`)) person.hidden = !isOpen
 }
 
-function tick({ value, checked }: HTMLInputElement, run: string): void {
+function onTick({ value, checked }: HTMLInputElement, run: string): void {
   if (checked) tickedOn(run).add(value)
   else tickedOn(run).delete(value)
   const { people } = rows.find(row => row.run.id === run)!
@@ -82,10 +82,10 @@ function tick({ value, checked }: HTMLInputElement, run: string): void {
 
 export function wireMove(): void {
   whenChanged(['week'], drawRuns)
-  whenChanged(['week'], sayHowItWent)
+  whenChanged(['week'], sayUnansweredMove)
   $('moveRows').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
-    if (button?.matches('.opener')) turn(button)
+    if (button?.matches('.opener')) toggleRun(button)
     if (!button?.matches('[data-move]')) return
     const run = runOf(button)
     void move(
@@ -96,7 +96,7 @@ export function wireMove(): void {
   })
   $('moveRows').addEventListener('input', event => {
     const box = event.target as HTMLInputElement
-    if (box.type === 'date') weeks.set(runOf(box), box.value)
-    else tick(box, runOf(box))
+    if (box.type === 'date') typedWeeks.set(runOf(box), box.value)
+    else onTick(box, runOf(box))
   })
 }

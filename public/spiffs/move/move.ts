@@ -1,14 +1,14 @@
 // Moves a run, or some of its people, to another week.
-import { acting, addRemark, client, holdFocus, tell } from '../../page/index.ts'
+import { addRemark, client, holdFocus, tell, withViewLocked } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
-import { paidIn } from '../bank/rows.ts'
+import { sumPaid } from '../bank/rows.ts'
 import { load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
-import { goAlone, type OnRun, type RunRow } from './runs.ts'
+import { movesOnlyTicked, type OnRun, type RunRow } from './runs.ts'
 
 /** The week in the run's box. Null if nothing can be moved to it: then a message says why. */
-function targetOf(box: HTMLInputElement, isAlone: boolean): string | null {
+function weekToMoveTo(box: HTMLInputElement, isAlone: boolean): string | null {
   const [it, isIn, again] = isAlone ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
   const typed = box.value
   if (!rnIsRealDate(typed)) {
@@ -56,7 +56,7 @@ function questionFor({ run, people }: RunRow, some: OnRun[] | null, week: string
   }
   const lines = some.flatMap(one => one.lines)
   return `Move ${listed(some.map(({ name }) => name))} to the week ending ${to}?\n
-${account}: ${counted(lines.length, 'line')}, ${money(paidIn(lines))}.\n
+${account}: ${counted(lines.length, 'line')}, ${money(sumPaid(lines))}.\n
 Everybody else on this run stays in the week ending ${from}.`
 }
 
@@ -71,7 +71,7 @@ function sayMoved(words: string): void {
 let unanswered: { run: string; lines: string[]; from: string; moved: string } | null = null
 
 /** Called when a week was read: says whether an unanswered move went through, so that nobody presses Move again and moves other people. */
-export function sayHowItWent(): void {
+export function sayUnansweredMove(): void {
   if (!unanswered || unanswered.from !== page.WEEK || page.FAILED !== null || page.UNREAD.length) return
   const { run, lines, moved } = unanswered
   unanswered = null
@@ -82,40 +82,40 @@ export function sayHowItWent(): void {
 
 /** `box` holds the week to move to. Nobody ticked, or everybody: the run goes whole. */
 export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
-  const some = goAlone(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
-  const week = targetOf(box, !!some)
+  const some = movesOnlyTicked(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
+  const week = weekToMoveTo(box, !!some)
   if (!week) return
   tell('moveMsg', '')
   if (!(await rnConfirm(questionFor(row, some, week) + turnedInWords(week), { ok: 'Move' }))) return
 
   const from = page.WEEK
-  const going = some ? some.flatMap(({ lines }) => lines) : row.lines
-  const idsOf = (lines: typeof going) => lines.map(({ id }) => id)
+  const movedLines = some ? some.flatMap(({ lines }) => lines) : row.lines
+  const idsOf = (lines: typeof movedLines) => lines.map(({ id }) => id)
   const [only, ...others] = some ?? []
   const who = others.length ? `${some!.length} people` : only?.name
-  const moved = who
-    ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
+  const movedWords = who
+    ? `Moved ${who} (${money(sumPaid(movedLines))}) from ${usDate(from)} to ${usDate(week)}.`
     : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
   tell('moveMsg', 'Moving…', 'busy')
-  const goOn = holdFocus()
-  const { error, status } = await acting('payouts', async () =>
+  const restoreFocus = holdFocus()
+  const { error, status } = await withViewLocked('payouts', async () =>
     client.rpc('rn_spiff_move', {
       p_run: row.run.id,
       p_seen: row.run.updated_at,
-      p_lines: idsOf(going),
-      p_stay: idsOf(row.lines.filter(line => !going.includes(line))),
+      p_lines: idsOf(movedLines),
+      p_stay: idsOf(row.lines.filter(line => !movedLines.includes(line))),
       p_week: week,
     }),
   )
   if (!error) ticked.clear()
-  unanswered = status ? null : { run: row.run.id, lines: idsOf(going), from, moved }
+  unanswered = status ? null : { run: row.run.id, lines: idsOf(movedLines), from, moved: movedWords }
   // Read again after a refusal, too: the page may be out of date. Without an answer this waits until there is signal.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
-  goOn()
+  restoreFocus()
   if (error) {
     const may = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
     return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
   }
-  sayMoved(moved)
+  sayMoved(movedWords)
 }

@@ -40,7 +40,7 @@ export function whoSummary(lines: Payout[]): { count: number; names: string } {
 }
 
 /** Whether only the ticked people are moved. If everybody or nobody is ticked, the whole run is. */
-export const goAlone = (ticked: number, people: number): boolean => ticked > 0 && ticked < people
+export const movesOnlyTicked = (ticked: number, people: number): boolean => ticked > 0 && ticked < people
 
 export const moveLabel = (ticked: number, people: number): string =>
-  goAlone(ticked, people) ? `Move ${ticked} checked` : 'Move'
+  movesOnlyTicked(ticked, people) ? `Move ${ticked} checked` : 'Move'

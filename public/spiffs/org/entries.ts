@@ -1,6 +1,6 @@
 // A week of the whole distributor, by the territory that each store belongs to now.
 import type { Territory } from '../../session/index.ts'
-import { paidIn, payRowsFrom, type PayRow } from '../bank/rows.ts'
+import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, Cash, Payout } from '../state.ts'
 
 export interface Entry {
@@ -29,7 +29,7 @@ export function entriesOf(
       nameOf,
       !!terr.id && isTurnedIn(terr.id),
     ),
-    cash: paidIn(tokens.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
+    cash: sumPaid(tokens.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
   })
   const stray = entry({ id: null, name: 'No territory' }, territory => !shown.has(territory))

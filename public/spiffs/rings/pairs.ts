@@ -1,6 +1,6 @@
 // Tokens handed over at the shelf, in the pairs of colors that the manufacturer's form has.
 import { sum } from '../../session/index.ts'
-import { paidIn } from '../bank/rows.ts'
+import { sumPaid } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'
 
 const pairs = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
@@ -15,6 +15,6 @@ export const pairsOf = (lines: Cash[]): Pair[] =>
   Object.entries(pairs)
     .map(([label, colours]) => {
       const own = lines.filter(({ colour }) => colours.includes(colour ?? ''))
-      return { label, count: sum(own.map(({ qty }) => qty)), value: paidIn(own) }
+      return { label, count: sum(own.map(({ qty }) => qty)), value: sumPaid(own) }
     })
     .filter(({ count }) => count)

@@ -1,5 +1,5 @@
 // Every way to leave the count sheet asks first: typed figures are kept nowhere else.
-import { guard } from '../../page/index.ts'
+import { guardUnsavedWork } from '../../page/index.ts'
 import { rnReturnTo } from '../../session/index.ts'
 import { $, counted, html, isCovered, rnAsk, rnBackLayer } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -63,7 +63,7 @@ export function wireLeave(): void {
     event.preventDefault()
     void leaveToHand()
   })
-  guard({
+  guardUnsavedWork({
     isDirty: () => countDirty() || isPosting(),
     ask: leaveCount,
     // The message about a posted receipt is shown on the next page.

@@ -1,6 +1,6 @@
 // Posts the count sheet to the stock ledger, in one request. Its id stays the same until there is an answer, so that stock is not moved twice when
 // Post is pressed again after a lost answer.
-import { client, numberIn, unheard, whyNot } from '../../page/index.ts'
+import { client, numberIn, unanswered, whyNot } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
@@ -13,11 +13,11 @@ interface Answer {
   data: unknown
 }
 
-const actOf = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
+const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
 /** Sends the sheet. Answers what the database has answered, or, as text, why the sheet is not posted. */
 export async function post<Said>(request: (id: string) => PromiseLike<Answer>): Promise<Said | string> {
-  const answer = await unheard.send(actOf(page.COUNT_MODE), request)
+  const answer = await unanswered.send(actName(page.COUNT_MODE), request)
   return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
 }
 
@@ -27,7 +27,7 @@ interface Counted {
 }
 
 /** Compares the sheet with what the ledger holds now. */
-export function measureAnew(): void {
+export function compareWithLedger(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {
     const { on_hand = 0, seen = {} } = hand.get(keyOf(row.part_no)) ?? {}
@@ -44,7 +44,7 @@ export async function enterCount(): Promise<string | null> {
   if (typeof said === 'string') return said
   await showHand(said.hand)
   if (!said.moved) return null
-  measureAnew()
+  compareWithLedger()
   const parts = said.moved.map(({ part_no, by }) => `${billOf(part_no)} ${signed(by)}`).join(', ')
   return `Not posted yet — stock has moved since this sheet was opened: ${parts}. Check those counts, then post again.`
 }
@@ -67,11 +67,11 @@ export async function enterReceipt(lines: { part_no: string; qty: number }[]): P
 
 /** Looks for a sheet of this kind that was left before its posting was answered. `words`: that it was posted, or ''. `why`: why nobody can tell. */
 export async function lookForEarlier(mode: CountMode): Promise<{ words: string } | { why: string }> {
-  const id = unheard.id(actOf(mode))
+  const id = unanswered.id(actName(mode))
   const { data, error } = id
     ? await client.from('rn_stock_docs').select('notes').eq('id', id).maybeSingle()
     : { data: null, error: null }
   if (error) return { why: error.message }
-  if (data) unheard.heard(actOf(mode))
+  if (data) unanswered.answered(actName(mode))
   return { words: data ? `Your earlier try went through after all: ${data.notes}.` : '' }
 }

@@ -1,6 +1,6 @@
 // The count sheet is used for four things. Here are the words for each, and what its last column says.
 import { html, type Markup } from '../../theme/index.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import type { CountMode } from '../state.ts'
 
 interface Mode {
@@ -31,7 +31,7 @@ export const MODES: Record<CountMode, Mode> = {
     post: 'Post the count',
     crumb: 'Count',
     word: 'count',
-    outcome: (expected, typed) => signed(exactly(typed - expected)),
+    outcome: (expected, typed) => signed(toThousandth(typed - expected)),
   },
   transfer: {
     title: 'Transfer to another territory',
@@ -72,7 +72,7 @@ export const MODES: Record<CountMode, Mode> = {
     crumb: 'Receive the stock order',
     word: 'receipt',
     outcome(expected, typed) {
-      const over = exactly(typed - expected)
+      const over = toThousandth(typed - expected)
       return over < 0 ? `${tidy(-over)} short` : over > 0 ? `+${tidy(over)} over` : ''
     },
   },

@@ -7,7 +7,7 @@ import { page, type CountRow } from '../state.ts'
 
 type Goods = { part_no: string; qty: number }[]
 
-function listed(goods: Goods): string {
+function goodsInWords(goods: Goods): string {
   const [named, more] = [goods.slice(0, 10), goods.length - 10]
   const words = named.map(({ part_no, qty }) => `${billOf(part_no)} ${tidy(qty)}`).join(', ')
   return more > 0 ? `${words} and ${more} more` : words
@@ -19,13 +19,13 @@ export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: str
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
-  const [left, perhaps] = [gone, coming].map(goods =>
-    listed(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),
+  const [left, maybeHere] = [gone, coming].map(goods =>
+    goodsInWords(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),
   )
   return [
     left ? `Already pulled or sent: ${left}. Don't count it, even if it is still here.` : '',
-    perhaps
-      ? `Not received yet: ${perhaps}. If it is already here, receive it first, or it will be counted twice.`
+    maybeHere
+      ? `Not received yet: ${maybeHere}. If it is already here, receive it first, or it will be counted twice.`
       : '',
   ].filter(Boolean)
 }

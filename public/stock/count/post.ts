@@ -1,45 +1,45 @@
 // Posts the sheet as a count, or as a receipt of what the supplier has brought.
 import { numberIn, tell } from '../../page/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { page, type CountRow } from '../state.ts'
 import { receiptWords } from '../orders/receive.ts'
 import { enterCount, enterReceipt } from './ledger.ts'
 import { onTheWay } from './on-the-way.ts'
-import { postsBy, writing } from './posting.ts'
+import { setPostAct, withSheetLocked } from './posting.ts'
 import { exitCount, renderCount, say } from './sheet.ts'
 
 const untouched = 'Lines you left blank are untouched.'
 
 const differenceOf = ({ expected, counted }: CountRow): number => {
   const typed = numberIn(counted)
-  return typed === null ? 0 : exactly(typed - expected)
+  return typed === null ? 0 : toThousandth(typed - expected)
 }
 
 async function postCount(): Promise<void> {
   const rows = page.ROWS.filter(row => numberIn(row.counted) !== null)
   const m = rows.filter(row => differenceOf(row) !== 0).length
   if (!rows.length) return say('Nothing counted yet.')
-  const away = await writing('Looking…', () => onTheWay(rows))
+  const away = await withSheetLocked('Looking…', () => onTheWay(rows))
   if ('why' in away) return say(`Failed: ${away.why}`)
   say('')
   const what = `${counted(rows.length, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
   if (!(await rnConfirm(['Post this count?', what, ...away, untouched].join('\n\n'), { ok: 'Post' }))) return
-  const why = await writing('Posting…', enterCount)
+  const why = await withSheetLocked('Posting…', enterCount)
   if (!why) return exitCount()
   renderCount()
   say(why)
 }
 
-const arrived = ({ counted }: CountRow) => exactly(Math.max(0, numberIn(counted) ?? 0))
+const arrived = ({ counted }: CountRow) => toThousandth(Math.max(0, numberIn(counted) ?? 0))
 
 async function postReceipt(): Promise<void> {
   const lines = page.ROWS.filter(row => arrived(row) > 0).map(row => ({ part_no: row.part_no, qty: arrived(row) }))
-  const units = exactly(lines.reduce((sum, { qty }) => sum + qty, 0))
+  const units = toThousandth(lines.reduce((sum, { qty }) => sum + qty, 0))
   if (!lines.length) return say('Nothing arrived yet — type what came in.')
   const what = `${counted(lines.length, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} onto ${page.LOC!.name || 'the warehouse'}.`
   if (!(await rnConfirm(['Post this receipt?', what, untouched].join('\n\n'), { ok: 'Post' }))) return
-  const received = await writing('Posting…', () => enterReceipt(lines))
+  const received = await withSheetLocked('Posting…', () => enterReceipt(lines))
   if (typeof received === 'string') return say(received)
   exitCount()
   const isOther =
@@ -48,6 +48,6 @@ async function postReceipt(): Promise<void> {
 }
 
 export function wirePost(): void {
-  postsBy('count', postCount)
-  postsBy('receive', postReceipt)
+  setPostAct('count', postCount)
+  setPostAct('receive', postReceipt)
 }

@@ -1,8 +1,8 @@
 // The count sheet: a row for each part, with a box to type into. Nothing typed here is kept on the device.
-import { boxOf, grid, numberIn, tell, tellSum, wheelCounts } from '../../page/index.ts'
+import { boxOf, numberIn, tell, tellSum, wheelCounts, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
 import { changed, page, type CountMode, type CountRow } from '../state.ts'
 import { show, whenLeaving } from '../views.ts'
@@ -15,7 +15,7 @@ function outcome({ expected, counted }: CountRow): { words: string; differs: boo
   const typed = numberIn(counted)
   return {
     words: typed === null ? '' : MODES[page.COUNT_MODE].outcome(expected, typed),
-    differs: typed !== null && exactly(typed - expected) !== 0,
+    differs: typed !== null && toThousandth(typed - expected) !== 0,
   }
 }
 
@@ -47,7 +47,7 @@ function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
     const figure = numberIn(counted)
-    return figure === null || (!isCount && figure <= 0) ? [] : [isCount ? exactly(figure - expected) : figure]
+    return figure === null || (!isCount && figure <= 0) ? [] : [isCount ? toThousandth(figure - expected) : figure]
   })
   const [counted, added] = MODES[page.COUNT_MODE].totals
   tellSum('cDone', typed.length, ...counted)
@@ -56,7 +56,7 @@ function countTotals(): void {
   if (isCount) $('cNet').textContent = signed(sum(typed))
 }
 
-function typedIn(box: HTMLInputElement): void {
+function takeTyped(box: HTMLInputElement): void {
   const line = page.ROWS[Number(box.closest('tr')!.dataset.i)]!
   // For text that is no number the browser gives an empty value. “?” notes that something is typed.
   line.counted = box.validity.badInput ? '?' : box.value
@@ -97,8 +97,8 @@ export function exitCount(): void {
 }
 
 export function wireSheet(): void {
-  $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
-  grid($('countRows'))
+  $('countRows').addEventListener('input', ({ target }) => takeTyped(target as HTMLInputElement))
+  wireGridKeys($('countRows'))
   wheelCounts($('countRows'))
   $('q').addEventListener('input', renderCount)
   // When another view takes the sheet's place, the sheet's entry in the browser's history is removed.

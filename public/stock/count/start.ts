@@ -1,5 +1,5 @@
 // Opens the count sheet. It lists what is on board, and the parts on stores' shelves that were never on board.
-import { client, pressed, tell } from '../../page/index.ts'
+import { client, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
 import { byBill, canonOf, keyOf, LABEL } from '../parts.ts'
@@ -16,9 +16,9 @@ async function readShelves() {
 }
 
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
-  const aboard = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
+  const onHand = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
   const rows = new Map<string, CountRow>(
-    aboard.map(({ part_no, on_hand, seen }) => [keyOf(part_no), { part_no, expected: on_hand, seen, counted: '' }]),
+    onHand.map(({ part_no, on_hand, seen }) => [keyOf(part_no), { part_no, expected: on_hand, seen, counted: '' }]),
   )
   for (const { part_no, service_label } of shelves) {
     const key = keyOf(part_no)
@@ -48,6 +48,6 @@ export async function startCount(mode: CountMode = 'count'): Promise<void> {
 const startReceive = (): Promise<void> => startCount('receive')
 
 export function wireStart(): void {
-  $('countBtn').addEventListener('click', () => void pressed('countBtn', null, () => startCount()))
-  $('receiveBtn').addEventListener('click', () => void pressed('receiveBtn', null, startReceive))
+  $('countBtn').addEventListener('click', () => void withButtonOff('countBtn', null, () => startCount()))
+  $('receiveBtn').addEventListener('click', () => void withButtonOff('receiveBtn', null, startReceive))
 }

@@ -1,6 +1,6 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
-import { isHeard, saveRows, standsNow, TYPE_AGAIN, UNHEARD, type Telling } from '../../data/index.ts'
-import { afterPress, client, grid, numberIn, pressed, refusal } from '../../page/index.ts'
+import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
+import { afterPress, client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
@@ -35,45 +35,45 @@ function rowFor(part_no: string, par: number | null) {
   }
 }
 
-const telling: Telling = (_, stands, { part_no }) => standsNow(`the stock level for ${String(part_no)}`, stands)
+const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock level for ${String(part_no)}`, stands)
 
 /** Saves a stock level. Answers whether somebody else has set another one meanwhile: then nothing is saved. */
-async function write(part: string, par: number | null): Promise<boolean> {
-  const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], telling, TYPE_AGAIN)
+async function writeLevel(part: string, par: number | null): Promise<boolean> {
+  const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], sayValue, TYPE_AGAIN)
   // There is no Save button to press again, so the box is to show the other person's level.
-  if (answer.others) keep(part, answer.others[0]!.stands as number | null)
+  if (answer.others) keepLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (why) say(`Could not save the stock level: ${why}`, false)
   else {
-    keep(part, par)
+    keepLevel(part, par)
     say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
   }
   return !!answer.others
 }
 
-function keep(part_no: string, par: number | null | undefined): void {
+function keepLevel(part_no: string, par: number | null | undefined): void {
   outdateHand()
   if (par === null || par === undefined) page.PAR.delete(keyOf(part_no))
   else page.PAR.set(keyOf(part_no), { part_no, par })
 }
 
 /** The last write of each part. The next one waits for it: of two on a weak line the later one may arrive first. */
-const writing = new Map<string, Promise<void>>()
+const lastWrites = new Map<string, Promise<void>>()
 
-function typed(box: HTMLInputElement): void {
+function saveTyped(box: HTMLInputElement): void {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
   if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
     const text = box.value
     SAVING.set(keyOf(part), text)
     const save = async () => {
-      const isOthers = await write(part, par)
+      const isOthers = await writeLevel(part, par)
       // If the box was typed in again, that level is saved next.
       if (SAVING.get(keyOf(part)) === text) SAVING.delete(keyOf(part))
       if (isOthers || !box.isConnected) showLevel(box, part)
     }
-    const before = writing.get(part)
-    writing.set(part, before ? before.then(save, save) : save())
+    const before = lastWrites.get(part)
+    lastWrites.set(part, before ? before.then(save, save) : save())
     return
   }
   box.value = tidy(page.PAR.get(keyOf(part))?.par)
@@ -81,41 +81,41 @@ function typed(box: HTMLInputElement): void {
 }
 
 async function setAll(): Promise<void> {
-  await Promise.all(writing.values())
+  await Promise.all(lastWrites.values())
   // Levels are set from what is on board now, not from what was.
   const why = await readHand()
   if (why) return say(`Could not read the stock: ${why}`, false)
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
   if (!aboard.length) return
-  const had = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
+  const alreadySet = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
   const goes = await rnConfirm(
     [
       'Set the stock levels from what is on board?',
       `${counted(aboard.length, 'part')} with stock: each one's stock level becomes today's on-hand quantity${
-        had ? `, replacing the ${counted(had, 'stock level')} already set on them` : ''
+        alreadySet ? `, replacing the ${counted(alreadySet, 'stock level')} already set on them` : ''
       }. Parts at zero are left as they are.`,
       'Restock on the load ticket then brings the van back to these numbers.',
     ].join('\n\n'),
-    { ok: 'Set the stock levels', costs: had > 0 },
+    { ok: 'Set the stock levels', isCostly: alreadySet > 0 },
   )
   if (!goes) return
   const rows = aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand))
-  const answer = await saveRows(client, 'rn_van_par', rows, telling, 'Press again to set yours.')
+  const answer = await saveRows(client, 'rn_van_par', rows, sayValue, 'Press again to set yours.')
   const problem = refusal(answer, 0)
-  if (problem === null) for (const { part_no, on_hand } of aboard) keep(part_no, on_hand)
+  if (problem === null) for (const { part_no, on_hand } of aboard) keepLevel(part_no, on_hand)
   // Without an answer the levels may have been saved all the same: the list is read again once there is signal.
-  if (!isHeard(answer)) readHandLater()
+  if (!tellsOutcome(answer)) readHandLater()
   renderHand()
-  if (problem) say(isHeard(answer) ? `Could not set the stock levels: ${problem}` : UNHEARD, false)
+  if (problem) say(tellsOutcome(answer) ? `Could not set the stock levels: ${problem}` : NO_ANSWER, false)
   else say(`Stock level set on ${counted(aboard.length, 'part')} from what is on board.`, true)
 }
 
 export function wireLevels(): void {
   const rows = $('handRows')
-  grid(rows, { left: typed })
+  wireGridKeys(rows, { onDone: saveTyped })
   // Comes after `typed`, so that the list shows what was typed. Somebody who goes on to the next box is still typing.
   rows.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
   })
-  $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
+  $('setLevels').addEventListener('click', () => void withButtonOff('setLevels', null, setAll))
 }

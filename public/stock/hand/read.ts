@@ -8,7 +8,7 @@ import { changed, page, type OnHand } from '../state.ts'
 export type Balance = Pick<Row<'rn_stock_on_hand'>, 'part_no' | 'on_hand' | 'last_moved'>
 
 /** Adds up what the ledger holds of a product under several spellings. */
-function merged(rows: Balance[]): Map<string, OnHand> {
+function byProduct(rows: Balance[]): Map<string, OnHand> {
   const hand = new Map<string, OnHand>()
   for (const { part_no, on_hand, last_moved } of rows) {
     const [part, qty] = [part_no ?? '', Number(on_hand ?? 0)]
@@ -48,7 +48,7 @@ const load = newest(
     const failed = [hand, levels].find(answer => answer && !isLive(answer))
     page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (unknown?.message ?? '')
     if (!hand.error) {
-      const all = merged(hand.data)
+      const all = byProduct(hand.data)
       page.HAND = [...all.values()].sort(byBill)
       page.VANQTY = new Map([...all].map(([key, { on_hand }]) => [key, on_hand]))
     }

@@ -4,22 +4,25 @@ import { tidy } from '../figures.ts'
 import { billOf, canonOf, containsOf, nameOf, prodOf } from '../parts.ts'
 import { page, type OnHand } from '../state.ts'
 
-const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
+const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
 /** The parts that match; null while nothing is typed. Dashes, blanks and leading zeros in a part number don't matter. */
 export function handMatches(query: string): OnHand[] | null {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null
-  const number = bare(query)
+  const number = lettersAndDigits(query)
   return page.HAND.filter(({ part_no }) => {
-    if (number && [part_no, billOf(part_no), canonOf(part_no)].some(spelling => bare(spelling).includes(number)))
+    if (
+      number &&
+      [part_no, billOf(part_no), canonOf(part_no)].some(spelling => lettersAndDigits(spelling).includes(number))
+    )
       return true
     const about = `${nameOf(part_no)} ${containsOf(part_no)}`.toLowerCase()
     return words.every(word => about.includes(word))
   })
 }
 
-const gold = (words: string) => html`<b class="gold">${words}</b>`
+const inGold = (words: string) => html`<b class="gold">${words}</b>`
 
 export function searchAnswer(query: string, found: OnHand[]): Markup {
   const aboard = found.filter(({ on_hand }) => on_hand > 0)
@@ -33,7 +36,7 @@ export function searchAnswer(query: string, found: OnHand[]): Markup {
   }
   if (found.length) {
     const [first] = found
-    return html`${gold('None on the van.')} ${
+    return html`${inGold('None on the van.')} ${
       found.length === 1
         ? `${billOf(first!.part_no)} has been carried before and is at ${tidy(first!.on_hand)}.`
         : `${counted(found.length, 'part')} match, all at zero or below.`
@@ -42,6 +45,6 @@ export function searchAnswer(query: string, found: OnHand[]): Markup {
   const typed = query.trim()
   const product = prodOf(typed)
   return product
-    ? html`${gold('Not on the van.')} ${product.bill}${product.name && ` — ${product.name}`} is in the catalogue, but this van has never carried it.`
-    : gold(`Nothing on the van matches “${typed}”.`)
+    ? html`${inGold('Not on the van.')} ${product.bill}${product.name && ` — ${product.name}`} is in the catalogue, but this van has never carried it.`
+    : inGold(`Nothing on the van matches “${typed}”.`)
 }

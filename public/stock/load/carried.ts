@@ -6,7 +6,7 @@ import { tidy } from '../figures.ts'
 import { keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 
-export interface Carried {
+export interface CarriedOrders {
   calls: number
   /** By the parts' keys: who has ordered how many. */
   parts: Map<string, string>
@@ -19,7 +19,7 @@ export const readStores = () =>
 
 const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
-export async function carriedDemand(): Promise<Carried> {
+export async function readCarriedOrders(): Promise<CarriedOrders> {
   // Such calls are few, so all are read. The stores tell which of them are on this territory now.
   const [stores, all] = await Promise.all([
     readStores(),
@@ -32,7 +32,7 @@ export async function carriedDemand(): Promise<Carried> {
   const lines = await forIds([...visits.keys()], some =>
     rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, ordered').in('visit_id', some)),
   )
-  const parts: Carried['parts'] = new Map()
+  const parts: CarriedOrders['parts'] = new Map()
   for (const { visit_id, part_no, ordered } of lines.data) {
     const qty = Number(ordered)
     if (!(qty > 0) || prodOf(part_no)?.isSpecial) continue

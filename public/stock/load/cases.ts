@@ -1,17 +1,17 @@
 // Whole cases on a load: how many a quantity is, and the arrows to the next one. A load never brings less than is needed.
 import { roundToCase } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { exactly } from '../figures.ts'
+import { toThousandth } from '../figures.ts'
 import { caseOf, isOemPart, oemCaseSnap } from '../parts.ts'
 import { figure, type LoadLine } from './ticket.ts'
 
-const short = (n: number) => Number(n.toFixed(2))
-const casesIn = (qty: number, size: number) => `${short(qty / size)} case${qty === size ? '' : 's'}`
+const twoDecimals = (n: number) => Number(n.toFixed(2))
+const casesIn = (qty: number, size: number) => `${twoDecimals(qty / size)} case${qty === size ? '' : 's'}`
 
 function caseNote(size: number, value: string): string {
   if (!value.trim()) return `${size}/case`
   const cases = figure(value) / size
-  return Number.isInteger(cases) ? counted(cases, 'case') : `${short(cases)} of ${size}`
+  return Number.isInteger(cases) ? counted(cases, 'case') : `${twoDecimals(cases)} of ${size}`
 }
 
 function arrow(step: 1 | -1, to: number | null, title: string): Markup {
@@ -41,6 +41,6 @@ const halfCaseUp = (qty: number, size: number | null): number =>
 
 /** The quantity to request when the van lacks `need` of a part. */
 export function requestFor(part: string, need: number, size = caseOf(part)): string {
-  const qty = halfCaseUp(exactly(need), size)
+  const qty = halfCaseUp(toThousandth(need), size)
   return String(isOemPart(part) ? oemCaseSnap(qty, size) : qty)
 }

@@ -1,24 +1,24 @@
 // Asks before a load ticket with unsaved changes is left.
-import { guard } from '../../page/index.ts'
+import { guardUnsavedWork } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import type { LoadLine } from './ticket.ts'
 
 /** The lines as they were last saved, or when the ticket was opened. */
-let clean: string[] = []
+let savedLines: string[] = []
 
-export const signature = ({ part_no, request, received }: LoadLine): string =>
+export const lineText = ({ part_no, request, received }: LoadLine): string =>
   JSON.stringify([part_no, request, received])
 
-export function settle(lines = page.LROWS.map(signature)): void {
-  clean = lines
+export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
+  savedLines = lines
 }
 
 /** Lines that were added on another device don't count as unsaved changes. */
-export const settleMore = (lines: LoadLine[]): void => void clean.push(...lines.map(signature))
+export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(...lines.map(lineText))
 
-export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(signature).join() !== clean.join()
+export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(lineText).join() !== savedLines.join()
 
 /** Whether the ticket may be left. */
 async function leaveLoad(): Promise<boolean> {
@@ -45,5 +45,5 @@ export function wireLeaving(): void {
     event.preventDefault()
     void toHand()
   })
-  guard({ isDirty: loadDirty, ask: leaveLoad })
+  guardUnsavedWork({ isDirty: loadDirty, ask: leaveLoad })
 }

@@ -42,7 +42,7 @@ export function lineOf(
 /** How many lines a ticket was saved with, as its note says. */
 export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
 
-const neverWritten = (noted: number, isPulled: boolean) =>
+const noLinesWords = (noted: number, isPulled: boolean) =>
   `This ticket was saved as ${counted(noted, 'line')} and holds NONE — the lines were never written ` +
   '(the save that made it must have reported "Could not save the lines"). ' +
   `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
@@ -84,9 +84,9 @@ async function read(id: string): Promise<true | void> {
     isSaved: true,
     isFilled: !isEmpty || !!pulled_at,
     mode: pulled_at ? 'receive' : 'build',
-    had: new Set(lines.data.map(line => line.id)),
+    linesShown: new Set(lines.data.map(line => line.id)),
   }
-  tell('loadMsg', isEmpty && noted > 0 ? neverWritten(noted, !!pulled_at) : '')
+  tell('loadMsg', isEmpty && noted > 0 ? noLinesWords(noted, !!pulled_at) : '')
   showLoad()
   return true
 }

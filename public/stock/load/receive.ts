@@ -1,14 +1,14 @@
 // Receives a load: one request puts the goods on the van and closes the ticket. Pressed twice, or on two devices, it counts once.
-import { acting, client, tell, whyFailed } from '../../page/index.ts'
+import { client, tell, whyFailed, withViewLocked } from '../../page/index.ts'
 import { $, assign, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, canonOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { loadDirty, settle, settleMore } from './leave.ts'
+import { loadDirty, markLinesSaved, markLoadSaved } from './leave.ts'
 import { lineOf, type OnFile } from './open.ts'
-import { saveNow, writing } from './save.ts'
+import { saveNow, withButtonsOff } from './save.ts'
 import { showLoad } from './show.ts'
 import { renderLoad } from './table.ts'
 import { figure, isReceiving, type Load, type LoadLine } from './ticket.ts'
@@ -21,14 +21,14 @@ function startReceiving(load: Load): void {
   for (const line of page.LROWS) if (!line.received.trim()) line.received = line.request
   showLoad()
   // `showLoad` takes the ticket for saved. Changes that were unsaved before still are.
-  if (isUnsaved) settle([])
+  if (isUnsaved) markLoadSaved([])
   tell('loadMsg', 'Counting in what came back — type what actually arrived.', 'ok')
 }
 
 const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 
 /** What the rep has to do before the load can be received, or null. */
-function objection(load: Load): string | null {
+function whyNotYet(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
   // Text that is no number would count as 0.
   const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
@@ -42,7 +42,7 @@ function objection(load: Load): string | null {
         'Change the number on any that came short, or tick Select all at the top if it is all there.'
 }
 
-interface Received {
+interface ReceiveAnswer {
   /** Lines that somebody has added or corrected while the ticket was open. If there are any, nothing was received. */
   changed?: OnFile[]
   /** Whether this login has received the load, now or with an earlier press. */
@@ -52,7 +52,7 @@ interface Received {
 }
 
 /** Shows lines that others have changed. Quantities that the rep has typed stay, but these lines have to be ticked again. */
-function showChanges(changes: LoadLine[]): void {
+function showOthersChanges(changes: LoadLine[]): void {
   const wasDirty = loadDirty()
   const added: LoadLine[] = []
   const corrected: LoadLine[] = []
@@ -67,10 +67,10 @@ function showChanges(changes: LoadLine[]): void {
     assign(there, { request: line.request, received, stored: line.stored, checked: false })
     corrected.push(there)
   }
-  for (const { id } of added) page.LOAD!.had.add(id)
+  for (const { id } of added) page.LOAD!.linesShown.add(id)
   page.LROWS.push(...added)
-  if (wasDirty) settleMore(added)
-  else settle()
+  if (wasDirty) markLinesSaved(added)
+  else markLoadSaved()
   renderLoad()
   const parts = corrected.map(({ part_no }) => billOf(part_no)).join(', ')
   tell(
@@ -84,7 +84,7 @@ function showChanges(changes: LoadLine[]): void {
   )
 }
 
-function outcome({ mine, otherwise }: Received): string {
+function outcome({ mine, otherwise }: ReceiveAnswer): string {
   if (!otherwise.length) return mine ? '' : 'This load is already on your van.'
   const taken = otherwise.map(
     ({ part_no, counted: typed, taken: qty }) => `${billOf(part_no)} ${tidy(qty)}, not ${tidy(typed)}`,
@@ -96,11 +96,11 @@ function outcome({ mine, otherwise }: Received): string {
 }
 
 /** Closes the ticket once it was received, here or elsewhere. `received`: null if the ticket does not exist any more. */
-async function backToHand(load: Load, received: Received | null): Promise<void> {
+async function backToHand(load: Load, received: ReceiveAnswer | null): Promise<void> {
   const isHere = page.LOAD === load && isShowing('load')
   if (page.LOAD === load) {
     assign(page, { LOAD: null, LROWS: [] })
-    settle()
+    markLoadSaved()
   }
   dropWaiting(load.id)
   void changed('waiting')
@@ -116,7 +116,7 @@ async function receive(load: Load): Promise<boolean> {
   for (const line of page.LROWS) line.received = line.received.trim() || '0'
   // Lines that the rep has taken off are first deleted from the stored ticket.
   const shown = new Set(page.LROWS.map(({ id }) => id))
-  if (([...load.had].some(id => !shown.has(id)) && !(await saveNow())) || !isOpen()) return false
+  if (([...load.linesShown].some(id => !shown.has(id)) && !(await saveNow())) || !isOpen()) return false
 
   tell('loadMsg', 'Receiving…', 'busy')
   const answer = await client.rpc('rn_load_receive', {
@@ -135,9 +135,9 @@ async function receive(load: Load): Promise<boolean> {
     if (isOpen()) tell('loadMsg', `Could not record what arrived: ${whyFailed(answer)}`)
     return false
   }
-  const received = answer.data as unknown as Received | null
+  const received = answer.data as unknown as ReceiveAnswer | null
   if (received?.changed) {
-    if (isOpen()) showChanges(received.changed.map(line => lineOf(line, true)))
+    if (isOpen()) showOthersChanges(received.changed.map(line => lineOf(line, true)))
     return false
   }
   await backToHand(load, received)
@@ -146,7 +146,7 @@ async function receive(load: Load): Promise<boolean> {
 
 async function receiveLoad(): Promise<boolean> {
   const load = page.LOAD!
-  const why = objection(load)
+  const why = whyNotYet(load)
   if (why) {
     tell('loadMsg', why)
     return false
@@ -155,7 +155,7 @@ async function receiveLoad(): Promise<boolean> {
   const short = page.LROWS.filter(({ request, received }) => figure(received) < figure(request)).length
   const what = `${counted(arrived, 'line')} onto the van${short ? `, ${short} short of what was asked` : ''}.`
   const goes = await rnConfirm(`Receive this load?\n\n${what}\n\nThe stock goes on hand now.`)
-  return goes && writing(() => acting('v-load', () => receive(load)))
+  return goes && withButtonsOff(() => withViewLocked('v-load', () => receive(load)))
 }
 
 export const pressReceive = (): unknown => (isReceiving() ? receiveLoad() : startReceiving(page.LOAD!))

@@ -1,14 +1,14 @@
 // Restock: proposes what it takes to bring the van back to its stock levels.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, pressed, tell } from '../../page/index.ts'
+import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
 import { byBill, caseOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
-import { inPlaceOf, isForStore, newLine } from './ticket.ts'
+import { isForStore, newLine, withStoredLine } from './ticket.ts'
 
 const noLevel =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
@@ -67,7 +67,7 @@ async function readComing(load: string) {
   return { parts, error: lines.error }
 }
 
-function withMissing(sold: Sold | null, coming: Map<string, number>) {
+function addMissing(sold: Sold | null, coming: Map<string, number>) {
   const own = page.LROWS.filter(({ from }) => from !== 'restock')
   const there = new Set(own.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
@@ -76,7 +76,7 @@ function withMissing(sold: Sold | null, coming: Map<string, number>) {
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
     const comes = coming.get(key) ?? 0
-    const need = exactly(level - have - comes)
+    const need = toThousandth(level - have - comes)
     counts.gone += gone
     if (need <= 0) {
       counts[have < level ? 'comes' : 'full'] += 1
@@ -86,7 +86,7 @@ function withMissing(sold: Sold | null, coming: Map<string, number>) {
       const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
       const other = comes ? ` · ${tidy(comes)} on another ticket` : ''
       lines.push(
-        inPlaceOf(
+        withStoredLine(
           before.get(key),
           newLine(part_no, {
             demand: 0,
@@ -105,7 +105,7 @@ function withMissing(sold: Sold | null, coming: Map<string, number>) {
   return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }
 }
 
-function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof withMissing>, sold: Sold | null): string {
+function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof addMissing>, sold: Sold | null): string {
   const rest = [
     full && `${counted(full, 'part')} at or above stock level`,
     comes && `another ticket brings what ${counted(comes, 'part')} ${comes === 1 ? 'lacks' : 'lack'}`,
@@ -126,7 +126,7 @@ function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof wi
 }
 
 export const restockLoad = (): Promise<void> =>
-  pressed('loadRestock', null, async () => {
+  withButtonOff('loadRestock', null, async () => {
     const load = page.LOAD
     tell('loadMsg', 'Reading the van…', 'busy')
     const [why, sold, coming] = await Promise.all([readHand(), readSold(), readComing(load!.id)])
@@ -134,7 +134,7 @@ export const restockLoad = (): Promise<void> =>
     const unread = why || coming.error?.message
     if (unread) return tell('loadMsg', `Could not read the stock: ${unread}`)
     if (!page.PAR.size) return tell('loadMsg', noLevel)
-    const result = withMissing(sold, coming.parts)
+    const result = addMissing(sold, coming.parts)
     page.LROWS = result.lines
     boxOf('lq').value = ''
     renderLoad()

@@ -1,21 +1,21 @@
 // Saves the load ticket, in several requests. If only some of them go through, the ticket has too many lines rather than none, and the next press
 // does the rest.
-import { lots, NO_SIGNAL, saveRows, standsNow } from '../../data/index.ts'
-import { client, pressed, readWarehouse, refusal, removal, tell } from '../../page/index.ts'
+import { batches, NO_SIGNAL, saveRows, sayValueNow } from '../../data/index.ts'
+import { client, deleteRefusal, readWarehouse, refusal, tell, withButtonOff } from '../../page/index.ts'
 import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
 import { tidy } from '../figures.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { settle, signature } from './leave.ts'
+import { lineText, markLoadSaved } from './leave.ts'
 import { lineOf, readLines } from './open.ts'
 import { drawLoad } from './show.ts'
 import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
 
 const lines = () => client.from('rn_stock_doc_lines')
 
-/** Whether a line has a quantity, and so is saved. While a ticket is built, a received quantity counts only if the warehouse has entered it. */
-const isSaid = ({ request, received, stored }: LoadLine) =>
+/** Only lines with a quantity are saved. While a ticket is built, a received quantity counts only if the warehouse has entered it. */
+const hasQuantity = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
 const noteOf = (n: number) => `${n} lines requested`
 
@@ -44,13 +44,13 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
 }
 
 /** Why the ticket can't be saved any more, or null. If no line has changed nothing is written, so no other request would find out. */
-async function lookAtTicket(load: Load): Promise<string | null> {
-  const [all, isIn] = [page.LROWS, isReceiving()]
+async function whyTicketClosed(load: Load): Promise<string | null> {
+  const [all, isReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
   // No reason to stop: the writes that follow will tell, too, and they are tried again sooner than reads.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
-  if (isIn) return 'this load no longer exists'
+  if (isReceived) return 'this load no longer exists'
   Object.assign(load, { isSaved: false, isFilled: false, had: new Set() })
   for (const line of all) line.stored = null
   return 'this ticket was discarded — save again to make a new one'
@@ -65,12 +65,12 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
 /** A line as `saveRows` takes it, with only the columns that belong to the ticket: what the warehouse has noted on a line stays. */
 function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { asked, received, sort }: Stored) {
   const { id, part_no, stored } = line
-  const isIn = mode === 'receive'
+  const isReceived = mode === 'receive'
   return {
     key: { id },
     now: {
       qty_requested: asked,
-      ...(isIn && { qty_received: received }),
+      ...(isReceived && { qty_received: received }),
       ...(sort !== stored?.sort && { sort }),
     },
     known: stored && { qty_requested: stored.asked, qty_received: stored.received },
@@ -87,11 +87,11 @@ function rowOf({ id: stock_doc_id, mode, isFilled }: Load, line: LoadLine, { ask
 /** Saves the lines that are new or were changed. Answers null, or why they were not saved. */
 async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
   const all = [...wanted]
-  for (const [{ id }] of all) load.had.add(id)
+  for (const [{ id }] of all) load.linesShown.add(id)
   const rows = all.map(([line, now]) => rowOf(load, line, now))
   const lineOf = (id: unknown) => all.find(([line]) => line.id === id)?.[0]
   const written = await saveRows(client, 'rn_stock_doc_lines', rows, (field, stands, { id }) =>
-    standsNow(field === 'qty_received' ? 'Received' : 'Request', stands, billOf(lineOf(id)!.part_no)),
+    sayValueNow(field === 'qty_received' ? 'Received' : 'Request', stands, billOf(lineOf(id)!.part_no)),
   )
   const why = refusal(written, 0)
   if (why) return why
@@ -102,17 +102,17 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   return null
 }
 
-interface Removed {
+interface RemovalResult {
   why: string | null
   /** Parts that the warehouse had pulled before their lines were taken off. They come to the van, so their lines stay. */
   pulled: string[]
 }
 
 /** Deletes the lines that the rep has taken off. Lines that the warehouse has added or pulled meanwhile stay. */
-async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<Removed> {
+async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<RemovalResult> {
   const pulled: string[] = []
   const stays = new Set([...wanted.keys()].map(({ id }) => id))
-  const gone = [...load.had].filter(id => !stays.has(id))
+  const gone = [...load.linesShown].filter(id => !stays.has(id))
   if (wanted.size < load.noted) {
     // The ticket's note is corrected first: with fewer lines than the note says, the ticket would pass for one whose lines were lost.
     // oxlint-disable-next-line fieldhand/one-way -- notes how many lines are left
@@ -127,24 +127,24 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     load.noted = wanted.size
   }
   const free = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
-  for (const some of lots(gone)) {
+  for (const some of batches(gone)) {
     // oxlint-disable-next-line fieldhand/one-way -- lines that this page had, unless they are pulled
     const taken = await lines().delete().in('id', some).or(free).select('id')
-    const why = await removal(taken, some.length, () => lines().select('id').in('id', some).or(free))
+    const why = await deleteRefusal(taken, some.length, () => lines().select('id').in('id', some).or(free))
     if (why) return { why, pulled }
     if (taken.data!.length < some.length) {
       const left = await lines().select('part_no').in('id', some)
       if (left.error) return { why: left.error.message, pulled }
       pulled.push(...left.data.map(({ part_no }) => billOf(part_no)))
     }
-    for (const id of some) load.had.delete(id)
+    for (const id of some) load.linesShown.delete(id)
   }
   // If a deleted line is still on the screen, it is saved as a new one once it has a quantity.
   for (const line of page.LROWS) if (gone.includes(line.id)) line.stored = null
   return { why: null, pulled }
 }
 
-async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
+async function sayLinesNotSaved(why: string, wasFilled: boolean): Promise<void> {
   const state =
     why === NO_SIGNAL
       ? ' — whether they arrived is not known. Save again once you are back in signal.'
@@ -160,7 +160,7 @@ async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
 }
 
 /** Says which parts the warehouse had already pulled when the rep changed their quantity. */
-const tooLate = (changed: LoadLine[]): string =>
+const pulledBeforeWords = (changed: LoadLine[]): string =>
   changed
     .filter(({ stored }) => !isReceiving() && stored!.received !== null && stored!.received !== stored!.asked)
     .map(({ part_no, stored }) => {
@@ -169,7 +169,7 @@ const tooLate = (changed: LoadLine[]): string =>
     })
     .join('')
 
-function outcome(blank: LoadLine[], late: string, { why, pulled }: Removed): [words: string, tone?: 'ok'] {
+function outcome(blank: LoadLine[], late: string, { why, pulled }: RemovalResult): [words: string, tone?: 'ok'] {
   if (why) {
     return [
       `Saved, but the previous lines could not be cleared (${why}). ` +
@@ -190,37 +190,37 @@ function outcome(blank: LoadLine[], late: string, { why, pulled }: Removed): [wo
 }
 
 /** The id of a ticket whose last save got no answer. */
-let unsure: string | null = null
+let unansweredTicket: string | null = null
 
 /** For a ticket that was left before its save was answered: says if it was saved after all. */
 export async function lookForEarlier(): Promise<string> {
-  if (!unsure) return ''
+  if (!unansweredTicket) return ''
   const { data, error } = await client
     .from('rn_stock_docs')
     .select('rn_stock_doc_lines(count)')
-    .eq('id', unsure)
+    .eq('id', unansweredTicket)
     .maybeSingle()
   if (error) return ''
-  unsure = null
+  unansweredTicket = null
   return data
     ? `Your earlier ticket was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')}. It is under Loads waiting.`
     : ''
 }
 
 /** The lines of special orders, which the database puts on a van's next ticket by itself. Null when they can't be read. */
-async function readJoined({ id, had }: Load): Promise<LoadLine[] | null> {
+async function readAddedSpecials({ id, linesShown }: Load): Promise<LoadLine[] | null> {
   const { data, error } = await readLines(id)
   if (error) return null
-  const joined = (data ?? []).filter(line => line.special_order_id && !had.has(line.id))
-  for (const line of joined) had.add(line.id)
+  const joined = (data ?? []).filter(line => line.special_order_id && !linesShown.has(line.id))
+  for (const line of joined) linesShown.add(line.id)
   return joined.map(line => lineOf(line, false))
 }
 
 /** Whether an empty ticket is worth saving: special orders may wait for this van. Only a saved ticket shows which, as drivers bring some of them. */
-async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
+async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
   // An earlier press may have created this very ticket, with special orders on it.
-  if (unsure === id) return true
+  if (unansweredTicket === id) return true
   const { count } = await client
     .from('rn_special_orders')
     .select('id, accounts!inner(id)', { count: 'exact', head: true })
@@ -234,7 +234,7 @@ async function mayCarry({ id, isSaved }: Load): Promise<boolean> {
 }
 
 /** Deletes a saved ticket that has no lines after all. Answers the message. `isRead`: whether its lines could be read. */
-async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
+async function deleteEmpty(load: Load, isRead: boolean): Promise<string> {
   if (!isRead) return 'What is on this ticket could not be read. You find it under Loads waiting.'
   // oxlint-disable-next-line fieldhand/one-way -- an empty ticket that the same press has made
   await client.from('rn_stock_docs').delete().eq('id', load.id).eq('status', 'draft').select('id')
@@ -243,38 +243,39 @@ async function leaveEmpty(load: Load, isRead: boolean): Promise<string> {
 }
 
 async function write(load: Load): Promise<boolean> {
-  const before = new Map(page.LROWS.map(line => [line, signature(line)]))
-  const said = page.LROWS.filter(isSaid)
-  const blank = page.LROWS.filter(line => !isSaid(line) && line.from === 'manual')
-  if (!said.length && !(await mayCarry(load))) {
+  const before = new Map(page.LROWS.map(line => [line, lineText(line)]))
+  const filledLines = page.LROWS.filter(hasQuantity)
+  const blank = page.LROWS.filter(line => !hasQuantity(line) && line.from === 'manual')
+  if (!filledLines.length && !(await maySpecialsWait(load))) {
     tell('loadMsg', 'Nothing to ask for.')
     return false
   }
-  const wanted = new Map(said.map((line, sort) => [line, storedOf(line, sort)]))
+  const wanted = new Map(filledLines.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue is needed, too: it has the spelling under which a part is saved.
-  if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
+  if (!load.isSaved) load.noted = Math.max(load.noted, filledLines.length)
   const unready =
-    (await loadProducts())?.message ?? (await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length)))
-  unsure = unready === NO_SIGNAL ? load.id : null
+    (await loadProducts())?.message ??
+    (await (load.isSaved ? whyTicketClosed(load) : writeTicket(load, filledLines.length)))
+  unansweredTicket = unready === NO_SIGNAL ? load.id : null
   if (unready) {
     void changed('waiting')
     if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
     return false
   }
   load.isSaved = true
-  const changes = said.filter(({ stored, request }) => stored && stored.asked !== figure(request))
+  const changes = filledLines.filter(({ stored, request }) => stored && stored.asked !== figure(request))
   const why = await writeLines(load, wanted)
-  unsure = why === NO_SIGNAL ? load.id : null
+  unansweredTicket = why === NO_SIGNAL ? load.id : null
   if (why) {
     void changed('waiting')
-    if (page.LOAD === load) await sayUnwritten(why, load.isFilled)
+    if (page.LOAD === load) await sayLinesNotSaved(why, load.isFilled)
     return false
   }
   const removed = await removeLines(load, wanted)
-  const found = load.isFilled ? [] : await readJoined(load)
-  if (!said.length && !found?.length) {
-    const words = await leaveEmpty(load, !!found)
+  const found = load.isFilled ? [] : await readAddedSpecials(load)
+  if (!filledLines.length && !found?.length) {
+    const words = await deleteEmpty(load, !!found)
     void changed('waiting')
     if (page.LOAD === load) tell('loadMsg', words)
     return false
@@ -285,25 +286,25 @@ async function write(load: Load): Promise<boolean> {
   if (page.LOAD !== load) return true
 
   // What was typed during the save stays on the screen, and counts as unsaved.
-  const isProposed = (line: LoadLine) => before.has(line) && !isSaid(line) && line.from !== 'manual'
+  const isProposed = (line: LoadLine) => before.has(line) && !hasQuantity(line) && line.from !== 'manual'
   const there = new Set(page.LROWS)
-  const written = [...said, ...blank].filter(line => there.has(line))
+  const written = [...filledLines, ...blank].filter(line => there.has(line))
   page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line)).concat(joined)
-  const clean = [...said, ...blank].map(line => {
-    const isUntouched = signature(line) === before.get(line)
+  const clean = [...filledLines, ...blank].map(line => {
+    const isUntouched = lineText(line) === before.get(line)
     if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request
-    return isUntouched ? signature(line) : before.get(line)!
+    return isUntouched ? lineText(line) : before.get(line)!
   })
   if (!isShowing('load')) return true
   drawLoad()
-  settle([...clean, ...joined.map(signature)])
-  tell('loadMsg', ...outcome(blank, tooLate(changes), removed))
+  markLoadSaved([...clean, ...joined.map(lineText)])
+  tell('loadMsg', ...outcome(blank, pulledBeforeWords(changes), removed))
   return true
 }
 
 /** Neither Save nor Receive can be pressed while one of them writes. */
-export const writing = <T>(work: () => Promise<T>): Promise<T> =>
-  pressed('loadSave', null, () => pressed('loadReceive', null, work))
+export const withButtonsOff = <T>(work: () => Promise<T>): Promise<T> =>
+  withButtonOff('loadSave', null, () => withButtonOff('loadReceive', null, work))
 
 export const saveNow = (): Promise<boolean> => write(page.LOAD!)
-export const saveLoad = (): Promise<boolean> => writing(saveNow)
+export const saveLoad = (): Promise<boolean> => withButtonsOff(saveNow)

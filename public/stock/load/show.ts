@@ -4,7 +4,7 @@ import { rnNextWeekEnd } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { show } from '../views.ts'
-import { settle } from './leave.ts'
+import { markLoadSaved } from './leave.ts'
 import { paintPct } from './padding.ts'
 import { renderPicker } from './picker/list.ts'
 import { renderLoad } from './table.ts'
@@ -49,5 +49,5 @@ export function showLoad(): void {
   show('load')
   // The picker is drawn last, because its rows are measured on the screen. It may still show another ticket's quantities.
   if (!$('lPicker').hidden) renderPicker()
-  settle()
+  markLoadSaved()
 }

@@ -33,7 +33,7 @@ export async function startLoad(): Promise<void> {
     doc_date: rnToday(),
     pulled_at: null,
     noted: 0,
-    had: new Set(),
+    linesShown: new Set(),
   }
   showLoad()
   tell('loadMsg', earlier, 'ok')

@@ -1,14 +1,14 @@
 // Suggest: adds lines for what the calls ahead need. Lines that the rep has typed stay as they are.
-import { boxOf, client, inTime, planAhead, tell } from '../../page/index.ts'
+import { boxOf, client, planAhead, tell, waitBriefly } from '../../page/index.ts'
 import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
 import { page } from '../state.ts'
-import { carriedDemand, type Carried } from './carried.ts'
+import { readCarriedOrders, type CarriedOrders } from './carried.ts'
 import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
-import { inPlaceOf, isForStore, newLine, type LoadLine } from './ticket.ts'
+import { isForStore, newLine, withStoredLine, type LoadLine } from './ticket.ts'
 import { isAnyOther } from './waiting.ts'
 
 interface Suggested {
@@ -42,11 +42,12 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 }
 
 /** The ticket's lines with this suggestion in place of the last one, and how many were added, kept and so on, for the message. */
-function withSuggested(rows: Suggested[], carried: Carried) {
+function withSuggested(rows: Suggested[], carried: CarriedOrders) {
   const own = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
   const lines = grouped(own, ({ part_no }) => keyOf(part_no))
-  const add = (line: LoadLine) => lines.set(keyOf(line.part_no), [inPlaceOf(before.get(keyOf(line.part_no)), line)])
+  const add = (line: LoadLine) =>
+    lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
   const kept = new Set<string>()
   const counts = { again: before.size, carried: 0, covered: 0 }
   for (const row of rows) {
@@ -76,7 +77,7 @@ function withSuggested(rows: Suggested[], carried: Carried) {
 
 function outcome(
   { added, again, kept, carried, covered }: ReturnType<typeof withSuggested>,
-  { calls, unread }: Carried,
+  { calls, unread }: CarriedOrders,
   through: string,
   others: boolean,
 ): string {
@@ -107,9 +108,9 @@ export async function suggestLoad(): Promise<void> {
   button.disabled = true
   tell('loadMsg', 'Working it out…', 'busy')
   const { from, through, days } = daysAhead()
-  await inTime(planAhead(page.TERR!.id))
+  await waitBriefly(planAhead(page.TERR!.id))
   const [carried, { data, error }] = await Promise.all([
-    carriedDemand(),
+    readCarriedOrders(),
     client.rpc('rn_suggest_load', {
       p_territory: page.TERR!.id,
       p_from: from,

@@ -6,7 +6,7 @@ import { tidy } from '../figures.ts'
 import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { caseCellHtml } from './cases.ts'
-import { followTicket } from './picker/list.ts'
+import { copyFromTicket } from './picker/list.ts'
 import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
 import { toneTitle, vanTone } from './usual.ts'
 
@@ -24,7 +24,7 @@ function box(line: LoadLine): Markup {
     aria-label="${isReceiving() ? 'Received' : 'Request'} of ${bill}"${locked}></td>`
 }
 
-function described({ part_no, why, special }: LoadLine): Markup {
+function descriptionCell({ part_no, why, special }: LoadLine): Markup {
   const isOpen = OPENWHY.has(keyOf(part_no))
   return html`<td class="what"><span title="${why}">${nameOf(part_no)}</span>${
     why &&
@@ -41,15 +41,15 @@ function onVan({ part_no, have }: LoadLine): Markup {
   return html`<td class="n have"><span class="${tone}" title="${toneTitle(key, tone)}">${tone === 'unknown' ? '—' : tidy(have)}</span></td>`
 }
 
-const asked = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
-  <td class="mono">${billOf(line.part_no)}</td>${described(line)}
+const rowToRequest = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
+  <td class="mono">${billOf(line.part_no)}</td>${descriptionCell(line)}
   <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tidy(line.forecast)}</td>${onVan(line)}<td class="n spare">${tidy(line.need)}</td>
   ${box(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
 
-const received = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
+const rowToReceive = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
   <td class="mono"><label class="tick" title="On the van">
     <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
-  ${described(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
+  ${descriptionCell(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
 
 const contains =
   (text: string) =>
@@ -58,7 +58,7 @@ const contains =
 
 export function renderLoad(): void {
   const shown = page.LROWS.filter(contains(typedIn('lq').toLowerCase()))
-  drawRows($('loadRows'), html`${shown.map(isReceiving() ? received : asked)}`)
+  drawRows($('loadRows'), html`${shown.map(isReceiving() ? rowToReceive : rowToRequest)}`)
   rnKeypad.claim($('loadRows'), 'input.num:not([readonly])')
   $('loadEmpty').hidden = page.LROWS.length > 0
   $('loadEmpty').textContent = isReceiving()
@@ -66,7 +66,7 @@ export function renderLoad(): void {
     : 'Empty ticket. Add a part number, or press Suggest.'
   paintCheckAll()
   loadTotals()
-  followTicket()
+  copyFromTicket()
 }
 
 function loadTotals(): void {
@@ -100,10 +100,10 @@ export function paintLine(line: LoadLine): void {
   const cell = rowOf(line)?.querySelector('.case')
   if (cell) paintCell(cell, line, line[boxField()])
   loadTotals()
-  followTicket(line.part_no)
+  copyFromTicket(line.part_no)
 }
 
 /** Highlights the row that is being worked on. */
-export function workRow(row: Element): void {
+export function highlightRow(row: Element): void {
   for (const other of row.parentElement!.children) other.classList.toggle('worked', other === row)
 }

@@ -16,7 +16,7 @@ export interface Load {
   /** How many lines the ticket has according to its note. */
   noted: number
   /** The ids of the stored lines that this screen has shown. A save deletes no others. */
-  had: Set<string>
+  linesShown: Set<string>
 }
 
 export interface LoadLine {
@@ -67,7 +67,7 @@ export const newLine = (part_no: string, values: Partial<LoadLine>): LoadLine =>
 })
 
 /** A part that is proposed again keeps its stored line, with all that the warehouse has noted there. */
-export const inPlaceOf = (before: LoadLine | undefined, line: LoadLine): LoadLine =>
+export const withStoredLine = (before: LoadLine | undefined, line: LoadLine): LoadLine =>
   before ? { ...line, id: before.id, stored: before.stored } : line
 
 export const isReceiving = (): boolean => page.LOAD?.mode === 'receive'

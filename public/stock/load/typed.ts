@@ -1,9 +1,9 @@
 // What is typed and pressed in the ticket's lines.
-import { boxOf, grid, wheelCounts } from '../../page/index.ts'
+import { boxOf, wheelCounts, wireGridKeys } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
-import { OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf, workRow } from './table.ts'
+import { highlightRow, OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf } from './table.ts'
 import { boxField, isReceiving, type LoadLine } from './ticket.ts'
 
 const lineAt = (target: EventTarget | null): LoadLine | undefined => {
@@ -17,23 +17,27 @@ function dropLoadRow(line: LoadLine): void {
   renderLoad()
 }
 
-function typed(line: LoadLine, value: string): void {
+function takeTyped(line: LoadLine, value: string): void {
   line[boxField()] = value
   if (!isReceiving()) line.from = 'manual'
   paintLine(line)
 }
 
 function setLoadQty(line: LoadLine, qty: string): void {
-  workRow(rowOf(line)!)
-  typed(line, qty)
+  highlightRow(rowOf(line)!)
+  takeTyped(line, qty)
   if (!isReceiving() && !Number(qty)) return dropLoadRow(line)
   rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
 }
 
 /** Makes the boxes of the ticket or the picker work like a spreadsheet. After the last row Enter leads to the picker's filter, for the next part. */
-export function typing(rows: HTMLElement, left: (box: HTMLInputElement) => void): void {
+export function wireLineKeys(rows: HTMLElement, onDone: (box: HTMLInputElement) => void): void {
   const search = boxOf('lps')
-  grid(rows, { boxes: '[data-box]:not([readonly])', atEnd: () => (search.checkVisibility() ? search : null), left })
+  wireGridKeys(rows, {
+    boxes: '[data-box]:not([readonly])',
+    atEnd: () => (search.checkVisibility() ? search : null),
+    onDone,
+  })
 }
 
 /** Takes a line with 0 off the ticket, but only once its box is left: the 0 may be the beginning of another number. */
@@ -42,7 +46,7 @@ function left(box: HTMLInputElement): void {
   if (line && box.value.trim() && !Number(box.value)) dropLoadRow(line)
 }
 
-function pressed({ target }: Event): void {
+function onPress({ target }: Event): void {
   const line = lineAt(target)
   const button = (target as Element).closest('button')
   if (!line || !button) return
@@ -59,15 +63,15 @@ function pressed({ target }: Event): void {
 export function wireLines(): void {
   const rows = $('loadRows')
   rows.addEventListener('focusin', ({ target }) => {
-    if ((target as Element).matches('[data-box]')) workRow((target as Element).closest('tr')!)
+    if ((target as Element).matches('[data-box]')) highlightRow((target as Element).closest('tr')!)
   })
   rows.addEventListener('input', ({ target }) => {
     const line = (target as Element).matches('[data-box]') && lineAt(target)
-    if (line) typed(line, (target as HTMLInputElement).value)
+    if (line) takeTyped(line, (target as HTMLInputElement).value)
   })
-  typing(rows, left)
+  wireLineKeys(rows, left)
   wheelCounts(rows)
-  rows.addEventListener('click', pressed)
+  rows.addEventListener('click', onPress)
   rows.addEventListener('change', ({ target }) => {
     const line = (target as Element).matches('[data-tick]') && lineAt(target)
     if (!line) return

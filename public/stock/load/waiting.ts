@@ -19,7 +19,7 @@ export const isAnyOther = (id: string): boolean => LOADS_WAITING.some(ticket => 
 const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
 const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isAsked(ticket)
 
-function notice(): Markup | false {
+function waitingNotice(): Markup | false {
   const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isAsked).length]
   const rest = LOADS_WAITING.length - pulled.length - asked
   const words = [
@@ -39,7 +39,7 @@ function notice(): Markup | false {
   )
 }
 
-function held({ rn_stock_doc_lines, notes }: Ticket): Markup {
+function linesOnTicket({ rn_stock_doc_lines, notes }: Ticket): Markup {
   const count = rn_stock_doc_lines?.[0]?.count
   const noted = linesNoted(notes)
   if (count === undefined) return html`${notes}`
@@ -47,7 +47,7 @@ function held({ rn_stock_doc_lines, notes }: Ticket): Markup {
   return html`${counted(count, 'line')} on it${count < noted && lost}`
 }
 
-function discarding(ticket: Ticket): Markup {
+function discardCell(ticket: Ticket): Markup {
   if (!ticket.pulled_at) return html`<button type="button" class="btn sm" data-act="discard">Discard</button>`
   if (!ticket.discard_requested_at) {
     return html`<button type="button" class="btn sm" data-act="ask" title="It has been pulled, so only the warehouse can discard it">Ask to discard</button>`
@@ -58,7 +58,7 @@ function discarding(ticket: Ticket): Markup {
 }
 
 const row = (ticket: Ticket): Markup => html`<li data-id="${ticket.id}"${isPulled(ticket) && html` class="next"`}>
-  <span class="words">Written ${ticket.doc_date} · ${held(ticket)}</span>${discarding(ticket)}
+  <span class="words">Written ${ticket.doc_date} · ${linesOnTicket(ticket)}</span>${discardCell(ticket)}
   <button type="button" class="btn sm${isPulled(ticket) && ' go'}" data-act="open">${isPulled(ticket) ? 'Receive' : 'Open'}</button></li>`
 
 function showWaiting(tickets: Ticket[]): void {
@@ -92,11 +92,11 @@ const loadOpenLoads = newest(
 )
 
 async function discard(id: string): Promise<void> {
-  const riding = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
-  if (riding.error) return rnSay('Not discarded', riding.error.message)
-  const n = riding.data.length
+  const ridingDeliveries = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
+  if (ridingDeliveries.error) return rnSay('Not discarded', ridingDeliveries.error.message)
+  const n = ridingDeliveries.data.length
   const rides = n
-    ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${riding.data
+    ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${ridingDeliveries.data
         .map(({ document_no }) => document_no)
         .join(', ')}) and would go back to the driver's queue.`
     : ''
@@ -110,7 +110,7 @@ async function discard(id: string): Promise<void> {
     )
 }
 
-async function request(id: string, by: string | null): Promise<void> {
+async function requestDiscard(id: string, by: string | null): Promise<void> {
   if (
     by &&
     !(await rnConfirm(
@@ -132,8 +132,8 @@ async function request(id: string, by: string | null): Promise<void> {
 
 const acts: Record<string, (id: string) => Promise<unknown>> = {
   discard,
-  ask: id => request(id, page.ME!.id!),
-  withdraw: id => request(id, null),
+  ask: id => requestDiscard(id, page.ME!.id!),
+  withdraw: id => requestDiscard(id, null),
 }
 
 async function press(button: HTMLButtonElement): Promise<void> {
@@ -153,7 +153,7 @@ async function press(button: HTMLButtonElement): Promise<void> {
 }
 
 export function wireWaiting(): void {
-  addNotice(notice)
+  addNotice(waitingNotice)
   alsoRead(loadOpenLoads)
   whenChanged(['waiting'], loadOpenLoads)
   $('loadsWait').addEventListener('click', ({ target }) => {

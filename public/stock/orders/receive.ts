@@ -1,10 +1,10 @@
 // Receives a stock order from the supplier. The count sheet opens with the ordered quantities, and one request posts what arrived.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, numberIn, tell, unheard, whyNot } from '../../page/index.ts'
+import { boxOf, client, numberIn, tell, unanswered, whyNot } from '../../page/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
-import { postsBy, writing } from '../count/posting.ts'
+import { setPostAct, withSheetLocked } from '../count/posting.ts'
 import { exitCount, openSheet, say } from '../count/sheet.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
 import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
@@ -26,15 +26,15 @@ interface Received {
   otherwise?: boolean
 }
 
-/** How the device names receipts that got no answer (see `unheard`): the beginning for all of this login's, and the name for one order. */
-const acts = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
-const act = (order: string) => acts() + order
+/** How the device names receipts that got no answer (see `unanswered`): the beginning for all of this login's, and the name for one order. */
+const actsOfLogin = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
+const actOf = (order: string) => actsOfLogin() + order
 
-const gone = 'That order has already been received.'
+const alreadyReceived = 'That order has already been received.'
 
 const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> => ({
   lines: figures.filter(qty => qty > 0).length,
-  units: exactly(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)),
+  units: toThousandth(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)),
 })
 
 function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Received): Markup {
@@ -54,19 +54,19 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
 /** The messages above the list. The message about a second receipt is added to the first one. */
-let told: Markup[] = []
+let shownMessages: Markup[] = []
 function tellOutcome(received: Received): void {
-  told = [...($('stockMsg').textContent ? told : []), outcome(received)]
-  tell('stockMsg', html`${told.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
+  shownMessages = [...($('stockMsg').textContent ? shownMessages : []), outcome(received)]
+  tell('stockMsg', html`${shownMessages.map((words, i) => html`${i > 0 && ' '}${words}`)}`, 'ok')
 }
 
 /** If this login's receipt of an order got no answer, shows what it has posted. Answers whether there was anything to show. */
 async function tellEarlier(id: string): Promise<boolean> {
-  if (!unheard.id(act(id))) return false
+  if (!unanswered.id(actOf(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
   // Two calls may have asked at once: only one of them shows it.
-  if (!status || !unheard.id(act(id))) return !!data
-  unheard.heard(act(id))
+  if (!status || !unanswered.id(actOf(id))) return !!data
+  unanswered.answered(actOf(id))
   // Somebody else has received the order.
   if (error || !data) return false
   await readHand()
@@ -75,8 +75,9 @@ async function tellEarlier(id: string): Promise<boolean> {
 }
 
 /** Called with the orders that still wait. If one that this login has received without an answer is gone, the person is told what was posted. */
-export async function tellUnanswered(waiting: string[]): Promise<void> {
-  for (const id of unheard.ids(acts())) if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
+export async function tellWhatWasPosted(waiting: string[]): Promise<void> {
+  for (const id of unanswered.ids(actsOfLogin()))
+    if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)
 }
 
 /** Reads the stock and the waiting orders again. */
@@ -97,7 +98,7 @@ export async function startOrderReceive(id: string): Promise<void> {
   if (order.data?.kind !== 'order' || order.data.status !== 'draft') {
     const isTold = await tellEarlier(id)
     await readAgain()
-    return isTold ? undefined : tell('stockMsg', gone)
+    return isTold ? undefined : tell('stockMsg', alreadyReceived)
   }
   if (!isShowing('hand')) return
   page.ORDER_DOC = order.data
@@ -113,7 +114,7 @@ export async function startOrderReceive(id: string): Promise<void> {
   )
 }
 
-const arrived = ({ counted }: CountRow): number => exactly(numberIn(counted) ?? 0)
+const arrived = ({ counted }: CountRow): number => toThousandth(numberIn(counted) ?? 0)
 
 async function postOrderReceive(): Promise<void> {
   const { ORDER_DOC: order, ROWS: rows } = page
@@ -130,10 +131,10 @@ async function postOrderReceive(): Promise<void> {
     { ok: 'Post' },
   )
   if (!isAgreed) return
-  const answer = await writing('Posting…', async () => {
+  const answer = await withSheetLocked('Posting…', async () => {
     const p_received = rows.map(row => ({ id: row.id!, qty: arrived(row) }))
     const request = () => client.rpc('rn_stock_order_receive', { p_doc: order!.id, p_received })
-    const answer = await unheard.send(act(order!.id), request, order!.id)
+    const answer = await unanswered.send(actOf(order!.id), request, order!.id)
     if (!answer.error) await readAgain()
     return answer
   })
@@ -147,4 +148,4 @@ async function postOrderReceive(): Promise<void> {
   tellOutcome(answer.data as unknown as Received)
 }
 
-export const wireReceive = (): void => postsBy('order', postOrderReceive)
+export const wireReceive = (): void => setPostAct('order', postOrderReceive)

@@ -1,11 +1,11 @@
 // The stock orders that this warehouse still waits for.
-import { newest, readStockOrders, whileOff, type StockOrder } from '../../page/index.ts'
+import { newest, readStockOrders, withControlsOff, type StockOrder } from '../../page/index.ts'
 import { usDayAt } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
 import { tidy } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
-import { startOrderReceive, tellUnanswered } from './receive.ts'
+import { startOrderReceive, tellWhatWasPosted } from './receive.ts'
 
 function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRead: boolean): Markup {
   const about = [
@@ -30,7 +30,7 @@ const loadOpenOrders = newest(
     <ul class="lines">${orders.map(order => row(order, !error))}</ul>
     ${error && html`<p class="msg">Could not read ${orders.length ? 'what is on them' : 'the stock orders'}: ${error.message}</p>`}`,
     )
-    if (!error) void tellUnanswered(orders.map(({ id }) => id))
+    if (!error) void tellWhatWasPosted(orders.map(({ id }) => id))
     return !error
   },
 )
@@ -40,6 +40,6 @@ export function wireWaiting(): void {
   whenChanged(['waiting'], loadOpenOrders)
   $('ordersWait').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) void whileOff([button], () => startOrderReceive(button.value))
+    if (button) void withControlsOff([button], () => startOrderReceive(button.value))
   })
 }

@@ -1,6 +1,16 @@
 // The form to request a special order outside of a call. It also asks for the store and the rep, which a call would know.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, enterPresses, newest, numberIn, pressed, readStores, tell, typedIn } from '../../page/index.ts'
+import {
+  boxOf,
+  client,
+  enterPresses,
+  newest,
+  numberIn,
+  readStores,
+  tell,
+  typedIn,
+  withButtonOff,
+} from '../../page/index.ts'
 import {
   normPart,
   RN_CANON_LOOSE,
@@ -32,7 +42,7 @@ async function readPickers() {
 }
 
 /** Fills a list of choices, and keeps what is chosen: the list may arrive late. */
-function fill(id: string, first: string, options: { id: string; name: string | null }[]): void {
+function fillChoices(id: string, first: string, options: { id: string; name: string | null }[]): void {
   const picker = $<HTMLSelectElement>(id)
   const chosen = picker.value
   draw(
@@ -48,12 +58,12 @@ const loadPickers = newest(readPickers, ({ stores, people }) => {
   if (error) return false
   SO_ACCTS.clear()
   for (const { id, name, distributor_id } of stores.data) SO_ACCTS.set(id, { name, distributor_id })
-  fill('soAcct', 'choose an account', stores.data)
+  fillChoices('soAcct', 'choose an account', stores.data)
   const reps = people.data
     .filter(({ id, role }) => rnRepsTerritory(role) && id !== page.ME!.id)
     .sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
   for (const { id, name } of reps) SO_NAMES.set(id, name)
-  fill('soFor', 'me', reps)
+  fillChoices('soFor', 'me', reps)
   $('soForWrap').hidden = !reps.length
   return true
 })
@@ -92,7 +102,7 @@ async function raiseSpecialOrder(): Promise<void> {
   tell('soMsg', 'Requesting…', 'busy')
   // The form is locked: what is typed from here on would not be sent.
   $('soForm').inert = true
-  const { ok, offline, dup, error, product } = await pressed('soRaise', null, () =>
+  const { ok, offline, dup, error, product } = await withButtonOff('soRaise', null, () =>
     rnRaiseSpecialOrder(client, {
       distributor_id: store.distributor_id ?? page.ME!.distributor_id,
       account_id,

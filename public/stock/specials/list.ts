@@ -136,7 +136,7 @@ async function change(order: SpecialOrder): Promise<void> {
   )
 }
 
-async function refuse({ id, part_no, qty, account_id, distributor_id, accounts }: SpecialOrder): Promise<void> {
+async function askTurnDown({ id, part_no, qty, account_id, distributor_id, accounts }: SpecialOrder): Promise<void> {
   const turndown = await turnDown({ ids: [id], part_no, qty, account_id, distributor_id }, page.ME!.id!)
   if (!turndown) return
   await renderSpecialOrders()
@@ -158,6 +158,6 @@ export function wireList(): void {
   })
   $('soRows').addEventListener('click', event => {
     const order = SO_ROWS.get((event.target as Element).closest('button')?.value ?? '')
-    if (order) void (order.status === 'requested' ? change : refuse)(order)
+    if (order) void (order.status === 'requested' ? change : askTurnDown)(order)
   })
 }

@@ -2,7 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { billOf, loadProducts, nameOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
@@ -22,7 +22,7 @@ export interface Transfer {
 export let XFER: Transfer | null = null
 
 export const unitsOf = ({ lines }: Transfer): number =>
-  exactly(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
+  toThousandth(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
 
 function stateOf({ doc: { status, sent_at, received_at }, to }: Transfer): string {
   if (status === 'void') return 'declined'

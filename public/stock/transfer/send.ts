@@ -1,12 +1,12 @@
 // Stock for another van: the sender's half. Nothing moves before the other rep has signed.
-import { boxOf, client, numberIn, pressed, tell } from '../../page/index.ts'
+import { boxOf, client, numberIn, tell, withButtonOff } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
-import { measureAnew, post } from '../count/ledger.ts'
-import { postsBy, writing } from '../count/posting.ts'
+import { compareWithLedger, post } from '../count/ledger.ts'
+import { setPostAct, withSheetLocked } from '../count/posting.ts'
 import { renderCount, say } from '../count/sheet.ts'
 import { startCount } from '../count/start.ts'
-import { exactly, tidy } from '../figures.ts'
+import { tidy, toThousandth } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf } from '../parts.ts'
 import { page, type Location } from '../state.ts'
@@ -42,12 +42,12 @@ async function startTransfer(): Promise<void> {
 }
 
 /** The rows with a quantity to send. */
-const going = () =>
-  page.ROWS.map(row => ({ ...row, qty: exactly(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
+const rowsToSend = () =>
+  page.ROWS.map(row => ({ ...row, qty: toThousandth(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
 
 /** Whether the sheet sends more than the van holds. If so, this shows of which parts. */
 function isTooMuch(): boolean {
-  const short = going().filter(({ qty, expected }) => qty > exactly(expected))
+  const short = rowsToSend().filter(({ qty, expected }) => qty > toThousandth(expected))
   const list = short.map(({ part_no, qty, expected }) => `${billOf(part_no)} (${tidy(qty)} of ${tidy(expected)})`)
   if (short.length) say(`More than is on hand: ${list.join(', ')}. Count the van first if the ledger is wrong.`)
   return short.length > 0
@@ -58,7 +58,7 @@ const isAsTyped = ({ doc, lines }: Transfer, van: string) =>
   JSON.stringify([
     doc.counterparty_location_id,
     lines.map(({ part_no, qty_requested }) => [part_no, qty_requested]),
-  ]) === JSON.stringify([van, going().map(({ part_no, qty }) => [part_no, qty])])
+  ]) === JSON.stringify([van, rowsToSend().map(({ part_no, qty }) => [part_no, qty])])
 
 async function send(van: string): Promise<void> {
   const said = await post<Transfer | { hand: Balance[] }>(id =>
@@ -67,13 +67,13 @@ async function send(van: string): Promise<void> {
       p_from: page.LOC!.id,
       p_to: van,
       p_day: rnToday(),
-      p_lines: going().map(({ part_no, qty, seen }) => ({ part_no, counted: qty, seen })),
+      p_lines: rowsToSend().map(({ part_no, qty, seen }) => ({ part_no, counted: qty, seen })),
     }),
   )
   if (typeof said === 'string') return say(said)
   if ('hand' in said) {
     await showHand(said.hand)
-    measureAnew()
+    compareWithLedger()
     renderCount()
     say('')
     return void isTooMuch()
@@ -87,10 +87,10 @@ async function send(van: string): Promise<void> {
 async function postTransfer(): Promise<void> {
   const van = XFER_LOCS.find(({ id }) => id === boxOf('xferTo').value)
   if (!van) return say('Pick the van it is going to.')
-  const rows = going()
+  const rows = rowsToSend()
   if (!rows.length) return say('Nothing is marked to go — type how many of each part leaves.')
   if (isTooMuch()) return
-  const units = exactly(rows.reduce((sum, { qty }) => sum + qty, 0))
+  const units = toThousandth(rows.reduce((sum, { qty }) => sum + qty, 0))
   const isAgreed = await rnConfirm(
     [
       `Send this transfer to ${van.name}?`,
@@ -99,10 +99,10 @@ async function postTransfer(): Promise<void> {
     ].join('\n\n'),
     { ok: 'Send' },
   )
-  if (isAgreed) await writing('Saving…', () => send(van.id))
+  if (isAgreed) await withSheetLocked('Saving…', () => send(van.id))
 }
 
 export function wireSend(): void {
-  postsBy('transfer', postTransfer)
-  $('xferBtn').addEventListener('click', () => void pressed('xferBtn', null, startTransfer))
+  setPostAct('transfer', postTransfer)
+  $('xferBtn').addEventListener('click', () => void withButtonOff('xferBtn', null, startTransfer))
 }

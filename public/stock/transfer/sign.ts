@@ -1,5 +1,5 @@
 // The receiver signs, and the goods move off the other van and onto this one. Or either rep declines, and nothing has moved.
-import { acting, client, pressed, tell, whyNot } from '../../page/index.ts'
+import { client, tell, whyNot, withButtonOff, withViewLocked } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
@@ -16,7 +16,7 @@ interface Answer {
 }
 
 /** Waits for an act, then shows the transfer as it is now. Answers the transfer, or null if the act failed or got no answer. */
-async function settled<T extends Transfer>(failed: string, request: PromiseLike<Answer>): Promise<T | null> {
+async function showResult<T extends Transfer>(failed: string, request: PromiseLike<Answer>): Promise<T | null> {
   const answer = await request
   const transfer = answer.data as T | null
   if (answer.error) say(whyNot(failed, answer))
@@ -29,7 +29,7 @@ async function settled<T extends Transfer>(failed: string, request: PromiseLike<
 }
 
 /** Somebody else has signed or declined the transfer first. */
-const sayMovedOn = () => say('This transfer has changed since you opened it. This is how it stands now.')
+const sayAlreadyChanged = () => say('This transfer has changed since you opened it. This is how it stands now.')
 
 async function signXfer(): Promise<void> {
   const { doc, lines } = XFER!
@@ -43,14 +43,14 @@ async function signXfer(): Promise<void> {
   )
   if (!isAgreed) return
   say('Signing…', 'busy')
-  await acting('v-xfer', async () => {
-    const stands = await settled<Transfer & { hand: Balance[] }>(
+  await withViewLocked('v-xfer', async () => {
+    const stands = await showResult<Transfer & { hand: Balance[] }>(
       'Could not sign',
       client.rpc('rn_transfer_sign', { p_id: doc.id }),
     )
     if (!stands) return
     await showHand(stands.hand)
-    if (stands.doc.status !== 'posted' || stands.doc.received_by !== page.ME!.id) return sayMovedOn()
+    if (stands.doc.status !== 'posted' || stands.doc.received_by !== page.ME!.id) return sayAlreadyChanged()
     say(`Signed. ${tidy(unitsOf(stands))} units are on your van.`, 'ok')
   })
 }
@@ -64,13 +64,13 @@ async function declineXfer(): Promise<void> {
     }))
   )
     return
-  await acting('v-xfer', async () => {
-    const stands = await settled('Could not decline', client.rpc('rn_transfer_decline', { p_id: id }))
-    if (stands && stands.doc.status !== 'void') sayMovedOn()
+  await withViewLocked('v-xfer', async () => {
+    const stands = await showResult('Could not decline', client.rpc('rn_transfer_decline', { p_id: id }))
+    if (stands && stands.doc.status !== 'void') sayAlreadyChanged()
   })
 }
 
 export function wireSign(): void {
-  $('xferSign').addEventListener('click', () => void pressed('xferSign', null, signXfer))
-  $('xferVoid').addEventListener('click', () => void pressed('xferVoid', null, declineXfer))
+  $('xferSign').addEventListener('click', () => void withButtonOff('xferSign', null, signXfer))
+  $('xferVoid').addEventListener('click', () => void withButtonOff('xferVoid', null, declineXfer))
 }

@@ -45,13 +45,13 @@ async function severalVisits(
   )
 }
 
-export interface How {
+export interface OpenOptions {
   /** The page's address names the store already, so the browser's history gets no new entry. */
-  named?: boolean
+  isInAddress?: boolean
   /** Opened by the browser's Back or Forward, or opened again: the address names the store as well, and no question is asked. */
   fromHistory?: boolean
   /** A blank call beside whatever is saved. */
-  fresh?: boolean
+  startsNew?: boolean
   /** The id of a call that was just saved, to be opened again. */
   visit?: string | null
   /** The id of the call whose row was pressed. An older call opens at once. For the latest one the rep is asked, if the store has several. */
@@ -85,7 +85,7 @@ async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<bool
 const typedOn = ({ head }: VisitJob): string => shortDate(rnToday(head.updated_at))
 
 /** Asks before a store's draft is lost. A device keeps one for each store: a new call deletes it, and typing on another call replaces it. */
-function mayDiscard(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
+function mayLoseDraft(draft: VisitJob, act: string, { name }: Account, when = ''): Promise<boolean> {
   rnBarFinish()
   return rnConfirm(
     `${act} at ${name}?\n\nWhat you typed there on ${typedOn(draft)} was never saved, and will be lost${when}. To keep it, open that visit and save it first.`,
@@ -94,39 +94,42 @@ function mayDiscard(draft: VisitJob, act: string, { name }: Account, when = ''):
 }
 
 /** Null when the person goes back. */
-export async function choose(account: Account, { fromHistory, fresh, visit, resumes }: How): Promise<Chosen | null> {
-  const { calls, copyAt, isLive, refused } = await openCalls(account.id)
-  if (fresh) {
+export async function choose(
+  account: Account,
+  { fromHistory, startsNew, visit, resumes }: OpenOptions,
+): Promise<Chosen | null> {
+  const { calls, copiedAt, isLive, refused } = await openCalls(account.id)
+  if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)
-    if (typed && !(await mayDiscard(typed, 'Start new', account))) return null
+    if (typed && !(await mayLoseDraft(typed, 'Start new', account))) return null
     return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   }
   const older = calls.slice(1).find(call => call.visit.id === resumes)
   const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
-  if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
+  if (!newest && refused) return { call: null, copyAt: copiedAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
-  const its = draft && calls.find(call => isOf(draft, call.visit))
-  if (older && its && its !== older) {
+  const draftCall = draft && calls.find(call => isOf(draft, call.visit))
+  if (older && draftCall && draftCall !== older) {
     const act = `Open the visit of ${older.visit.visit_date}`
-    if (!(await mayDiscard(draft, act, account, ' once you type on this one'))) return null
+    if (!(await mayLoseDraft(draft, act, account, ' once you type on this one'))) return null
   }
   const isNew = !visit && !older && (await isForNew(draft, calls))
   const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
   if (fromHistory || visit || older || calls.length + Number(isNew) < 2) {
     const call = isNew ? null : newest
-    return { call, draft: draftFor(call), copyAt, merged: null, isLive }
+    return { call, draft: draftFor(call), copyAt: copiedAt, merged: null, isLive }
   }
   // The loading bar stops while the rep is asked.
   rnBarFinish()
-  const on = isNew ? 'the new visit' : its ? `the visit of ${its.visit.visit_date}` : null
+  const draftPlace = isNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
   const typed =
-    on &&
-    `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${on}. If you type on another visit, it is lost.`
+    draftPlace &&
+    `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`
   const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // After a merge, the list is read again: it still has the calls that are gone, and so would the columns of past calls.
   if (merged) await loadList()
-  const call = answer === 'new' || merged?.areGone ? null : newest
-  return { call, draft: draftFor(call), copyAt, merged, isLive, isAnew: !call }
+  const call = answer === 'new' || merged?.allGone ? null : newest
+  return { call, draft: draftFor(call), copyAt: copiedAt, merged, isLive, isAnew: !call }
 }

@@ -2,9 +2,9 @@
 import { boxOf, tell } from '../../page/index.ts'
 import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { metWords, toldOf } from '../clashes.ts'
+import { clashesForMe, clashWords } from '../clashes.ts'
 import { mdOf } from '../figures.ts'
-import { paperStanding } from '../paper/standing.ts'
+import { paperStatus } from '../paper/status.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
 import { isThrowCall, page } from '../state.ts'
 import { crumb, toAccount } from '../views.ts'
@@ -12,7 +12,7 @@ import { crumb, toAccount } from '../views.ts'
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
 function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
-  const paper = paperStanding()
+  const paper = paperStatus()
   if (paper)
     return html`${pill('with the warehouse')} ${paper.text}<b>${paper.strong}</b>${!paper.strong.endsWith('.') && '.'}`
   if (!page.VISIT?.id) return null
@@ -30,7 +30,7 @@ const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — $
 export function drawState({ isHeld = false, copyAt = null as number | true | null } = {}): void {
   const state = page.READONLY ? finishedLine() : stateLine(isHeld, copyAt)
   $('sheetSub').hidden = !state
-  draw($('sheetSub'), html`${state}${metWords(toldOf(page.VISIT?.unread))}`)
+  draw($('sheetSub'), html`${state}${clashWords(clashesForMe(page.VISIT?.unread))}`)
 }
 
 export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {

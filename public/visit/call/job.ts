@@ -2,11 +2,11 @@
 import {
   afterSending,
   callLine,
-  fillUp,
-  isWritten,
+  hasFigures,
   latestOf,
+  missingOnShelf,
   momentAfter,
-  withShelf,
+  withHeldShelf,
   type CallLine,
   type HeldVisit,
   type Insert,
@@ -20,22 +20,22 @@ import { distributorOf, page, type Account, type Line, type Visit } from '../sta
 
 export type VisitJob = HeldVisit['payload']
 
-const isOff = ({ known }: Visit, { part_no }: Line) =>
+const wasTakenOffShelf = ({ known }: Visit, { part_no }: Line) =>
   !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
-  return lines.filter(isWritten).map(line => ({
+  return lines.filter(hasFigures).map(line => ({
     // A new line gets its id here, so that the next save writes the same row.
     ...callLine({ ...line, id: (line.id ??= crypto.randomUUID()) }),
     visit_id,
     distributor_id,
-    suggested: fillUp(line.par_at_visit, line.counted),
+    suggested: missingOnShelf(line.par_at_visit, line.counted),
     sort: line.sort,
   }))
 }
 
 /** The call as it was read, by which a save tells what the rep has changed. `isLive`: the server has answered, and not the device's copy. */
-export const knownOf = (
+export const stateAsRead = (
   account: Account,
   { id, updated_at: at, visit_date, week_ending, notes }: Visit,
   lines: Line[],
@@ -55,7 +55,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const rows = rowsOf(lines, id, distributor_id)
   const shelf = page.SHELVES.get(account.id) ?? []
   const last = Math.max(-1, ...shelf.map(({ sort }) => sort))
-  const onShelf = { ...own, updated_at: momentAfter(latestOf(shelf)) }
+  const shelfFields = { ...own, updated_at: momentAfter(latestOf(shelf)) }
   return {
     head: {
       ...own,
@@ -74,18 +74,18 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     rows,
     // A part that was marked to come off the shelf, and stays after all, is sent as well: an earlier save may have taken it off.
     parRows: lines
-      .filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
+      .filter(line => line.shelf_id && (line.parChanged || line.deactivate || wasTakenOffShelf(visit, line)))
       .map(line => ({
-        ...onShelf,
+        ...shelfFields,
         id: line.shelf_id!,
         part_no: line.part_no,
         par: line.par_at_visit,
-        ...((line.deactivate || isOff(visit, line)) && { active: !line.deactivate }),
+        ...((line.deactivate || wasTakenOffShelf(visit, line)) && { active: !line.deactivate }),
       })),
     newShelfRows: lines
       .filter(({ newShelf }) => newShelf)
       .map((line, i): Insert<'rn_account_products'> => ({
-        ...onShelf,
+        ...shelfFields,
         part_no: line.part_no,
         product_id: line.product_id,
         par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
@@ -112,12 +112,12 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
  * Gives the job the ids of a count that is held for the same store and day, because paper that is held with that count refers to its lines. An
  * earlier request under the job's own id may have arrived without an answer: `strays` has the next one delete what it left.
  */
-export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
+export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
   // The held count may have arrived as well, so its figures count as possibly saved. Its changes to the shelf go along.
-  if (own !== held.head.id) assign(job, withShelf(job, held), { known: afterSending(held) })
+  if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))

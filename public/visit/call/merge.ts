@@ -2,8 +2,8 @@
 import { NO_SIGNAL, type Followed } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
-import { wordsOf } from '../paper/sync.ts'
-import { named, visitPaper } from './papers.ts'
+import { paperNoteOf } from '../paper/save-note.ts'
+import { docNames, visitPaper } from './papers.ts'
 import type { OpenCall } from './read.ts'
 
 type Visit = OpenCall['visit']
@@ -12,7 +12,7 @@ export interface Merged {
   words: string
   isGood: boolean
   /** Somebody else has discarded all of these calls. */
-  areGone?: boolean
+  allGone?: boolean
 }
 
 interface Answer {
@@ -25,13 +25,13 @@ interface Answer {
 }
 
 /** Says why the calls can't be merged: one that would be deleted has paper. Null when they can. */
-async function whyNot(others: Visit[]): Promise<string | null> {
+async function whyNotMerged(others: Visit[]): Promise<string | null> {
   for (const { id, visit_date } of others) {
-    const { live, handed, error } = await visitPaper(id)
+    const { removable, final, error } = await visitPaper(id)
     if (error) return `Could not read the documents of the visit of ${visit_date}: ${error} — nothing was merged.`
-    if (live.length || handed.length) {
+    if (removable.length || final.length) {
       return (
-        `the visit of ${visit_date} carries ${named([...live, ...handed])} — nothing was merged. Discard that visit from the Visits list ` +
+        `the visit of ${visit_date} carries ${docNames([...removable, ...final])} — nothing was merged. Discard that visit from the Visits list ` +
         '(which voids its unsigned paper), or void the document first.'
       )
     }
@@ -41,7 +41,7 @@ async function whyNot(others: Visit[]): Promise<string | null> {
 
 /** Merges the others into the first call. Where both have a figure for a part, the first call's is kept. */
 export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merged> {
-  const refused = await whyNot(others)
+  const refused = await whyNotMerged(others)
   if (refused) return { words: refused, isGood: false }
   const answer = await client.rpc('rn_visit_merge', { p_kept: kept!.id, p_others: others.map(({ id }) => id) })
   if (answer.error) {
@@ -51,11 +51,11 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
     return { words, isGood: false }
   }
   const { visit, moved, dropped, followed } = answer.data as unknown as Answer
-  if (!visit) return { words: 'Nothing was merged: these visits are gone.', isGood: false, areGone: true }
+  if (!visit) return { words: 'Nothing was merged: these visits are gone.', isGood: false, allGone: true }
   // The merged call also has the notes of the others, which the sheet shows.
   assign(kept!, visit)
   const both = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''
   const carried = moved === undefined ? '' : ` — ${counted(moved, 'line')} carried across${both}`
-  const { note, failed } = wordsOf(followed)
+  const { note, failed } = paperNoteOf(followed)
   return { words: `Merged ${others.length + 1} saved visits into one${carried}.${note}`, isGood: !failed }
 }

@@ -2,29 +2,29 @@
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnBookedWeek, rnPushView, rnToday, rnViewUrl } from '../../session/index.ts'
-import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, rnRested } from '../../theme/index.ts'
+import { $, assign, rnBackLayerLeft, rnBarDone, rnLoading, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
-import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
+import { allowDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { callsOf, soldHere } from '../held/jobs.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
-import { blankLine, markEdited } from '../lines.ts'
+import { blankLine, markDecided } from '../lines.ts'
 import { backToPick, showPick } from '../list/list.ts'
-import { arrivedAt, stock } from '../list/load.ts'
+import { arrivedAt, stockRead } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
-import { arrivedFill, takeOff } from '../requests/fill.ts'
-import { isOff } from '../requests/known.ts'
+import { arrivedFill, takeOffOrder } from '../requests/fill.ts'
+import { wasTurnedDownSince } from '../requests/arrivals.ts'
 import { keepRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 import { preparePaper, warmPause } from '../warm.ts'
-import { choose, type Chosen, type How } from './choose.ts'
+import { choose, type Chosen, type OpenOptions } from './choose.ts'
 import { drawHead } from './head.ts'
-import { knownOf, shelfOf } from './job.ts'
+import { shelfOf, stateAsRead } from './job.ts'
 import { linesOfCall, readSheet } from './read.ts'
-import { sayRestored, sayUnseen } from './restored.ts'
+import { sayCallMissing, sayRestored } from './restored.ts'
 
 const newVisit = (account: Account): Visit => ({
   id: null,
@@ -45,17 +45,17 @@ const newVisit = (account: Account): Visit => ({
 /** Unlocks the sheet. From here on, what the rep types is kept in a draft. */
 function goOn(): void {
   $('v-sheet').inert = false
-  armDraft(true)
+  allowDraft(true)
 }
 
 /** Guesses which call will open, by what the list knows. It is mostly right, so that call's sheet is read at once. */
-const expected = ({ id }: Account, { fresh, visit, resumes }: How): string | null =>
-  fresh ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
+const expected = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
+  startsNew ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
 /** Runs when the rep has declined to open anything. The store leaves the browser's history again, so that Back doesn't lead there. */
-async function decline({ named }: How): Promise<void> {
+async function decline({ isInAddress }: OpenOptions): Promise<void> {
   await rnBackLayerLeft()
-  if (!named) return history.back()
+  if (!isInAddress) return history.back()
   history.replaceState({}, '', rnViewUrl({ t: page.TERR?.id }))
   showPick()
 }
@@ -75,7 +75,7 @@ function refuse(why: string): void {
   tell('pickMsg', why)
 }
 
-async function open(account: Account, how: How): Promise<void> {
+async function open(account: Account, how: OpenOptions): Promise<void> {
   const isWanted = asking()
   warmPause()
   const guess = expected(account, how)
@@ -83,7 +83,7 @@ async function open(account: Account, how: How): Promise<void> {
   // If the rep goes elsewhere, nobody handles an error of this reading: the browser would report it.
   early.catch(() => {})
   // What paper without signal needs is read when nothing else loads.
-  void rnRested().then(() => preparePaper(account.id).catch(() => {}))
+  void whenIdle().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return decline(how)
@@ -95,7 +95,7 @@ async function open(account: Account, how: How): Promise<void> {
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const read = await (id === guess && !merged ? early : readSheet(account.id, id))
-  await Promise.all([how.list, loadCanon(), stock])
+  await Promise.all([how.list, loadCanon(), stockRead])
   if (!isWanted()) return
   const isKnown = !call || !!call.held || isLive(read.lines!)
   if (how.visit && !isKnown) return goOn()
@@ -103,12 +103,12 @@ async function open(account: Account, how: How): Promise<void> {
   if (unread) return refuse(`${merged ? `${merged.words} ` : ''}Could not read the ${unread}`)
   const restored = fillSheet(account, chosen, read, how, isKnown)
   // The old view stays until the loading bar is done. A page that was opened at this store has no old view.
-  if (!how.named) await rnBarDone()
+  if (!how.isInAddress) await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
     show('sheet')
     // Only now, because a hidden box can't be scrolled. A page that has just opened is at the top anyway.
-    if (!how.named) $('sheetBox').scrollTo(0, 0)
+    if (!how.isInAddress) $('sheetBox').scrollTo(0, 0)
   }
   goOn()
   sayOpened(account, chosen, how, restored)
@@ -118,11 +118,11 @@ async function open(account: Account, how: How): Promise<void> {
 function sayOpened(
   account: Account,
   { call, copyAt, merged, isLive: hasSignal }: Chosen,
-  { fresh }: How,
+  { startsNew }: OpenOptions,
   restored: Restored | null,
 ): void {
-  if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, fresh: true }))
-  else if (!call && !fresh && !hasSignal && !copyAt) sayUnseen(account)
+  if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, startsNew: true }))
+  else if (!call && !startsNew && !hasSignal && !copyAt) sayCallMissing(account)
   if (!merged) return
   if (!restored) return tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
   $('sheetMsg').append(` ${merged.words}`)
@@ -130,17 +130,23 @@ function sayOpened(
 }
 
 /** Fills the sheet with the call, and with what was typed there and never saved. Returns the latter. `isKnown`: the call's lines are the server's. */
-function fillSheet(account: Account, chosen: Chosen, read: Sheet, { fresh }: How, isKnown: boolean): Restored | null {
+function fillSheet(
+  account: Account,
+  chosen: Chosen,
+  read: Sheet,
+  { startsNew }: OpenOptions,
+  isKnown: boolean,
+): Restored | null {
   keepCall(account, chosen, read, isKnown)
   keepPaper(read.paper)
   keepRequests(read.requests)
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
-  if (fresh) draftClear(account.id)
+  if (startsNew) draftClear(account.id)
   // By now `page` knows which goods the store has turned down.
   const restored = mergeDraft(chosen)
   arrivedFill()
-  markEdited(page.LINES)
+  markDecided(page.LINES)
   drawHead({ isHeld: !!chosen.call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   // Unsaved changes are measured against the state at this point. The boxes in the head belong to it, so these are filled first.
@@ -172,7 +178,7 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
   })
   // Somebody may have saved the call between the two answers. Then its lines are of another save than its head.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
-  visit.known = knownOf(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
+  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
   // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date. A save sends that as a change.
   if (call && visit.source === 'app' && visit.visited_by === null)
@@ -182,22 +188,22 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
 /** Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since. Returns what the draft has changed. */
 function mergeDraft({ call, draft }: Chosen): Restored | null {
   const visit = page.VISIT!
-  const turnedDown = page.ARRIVED.filter(isOff)
+  const turnedDown = page.ARRIVED.filter(wasTurnedDownSince)
   // They come off a saved order before the draft is merged: if the rep has typed the order again there, it stays.
-  if (call) takeOff(turnedDown)
+  if (call) takeOffOrder(turnedDown)
   const restored = draft ? restoreDraft(draft, visit, page.LINES, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
   // A new call has no orders but those of its draft.
-  if (!call) takeOff(turnedDown)
+  if (!call) takeOffOrder(turnedDown)
   return restored
 }
 
-export async function openAccount(id: string, how: How = {}): Promise<void> {
+export async function openAccount(id: string, how: OpenOptions = {}): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  if (!how.fromHistory && !how.named) rnPushView({ t: page.TERR?.id, a: id })
+  if (!how.fromHistory && !how.isInAddress) rnPushView({ t: page.TERR?.id, a: id })
   // Another call may still be on screen. It is locked until the new one is there: what was typed now would be saved with neither.
-  armDraft(false)
+  allowDraft(false)
   $('v-sheet').inert = true
   rnLoading(true)
   try {

@@ -1,9 +1,9 @@
 // Reads the documents of a call that is to be discarded or merged, and deletes or voids them.
 import type { HeldDocuments, Row } from '../../data/index.ts'
-import { client, landed, refusal, removal } from '../../page/index.ts'
+import { client, confirmChange, deleteRefusal, refusal } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { heldInvoiceFor, loadHeld } from '../held/jobs.ts'
-import { docNamed } from '../paper/standing.ts'
+import { docNamed } from '../paper/status.ts'
 
 export type Doc = Pick<
   Row<'rn_invoices'>,
@@ -26,11 +26,11 @@ const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[numb
 export interface VisitPaper {
   docs: Doc[]
   /** Documents that can be deleted or voided with the call. */
-  live: Doc[]
+  removable: Doc[]
   /** Documents that stay, because they are signed or their goods were handed over. */
-  handed: Doc[]
+  final: Doc[]
   /** Special orders that the call has requested and that haven't arrived. */
-  asked: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
+  requested: Pick<Row<'rn_special_orders'>, 'part_no' | 'qty' | 'status'>[]
   lines: Pick<Row<'rn_visit_lines'>, 'part_no' | 'ordered'>[]
   /** What the call orders and no document bills. */
   owes: { part_no: string; qty: number }[]
@@ -39,7 +39,7 @@ export interface VisitPaper {
   error: string | null
 }
 
-export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
+export const docNames = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 export async function visitPaper(visit: string): Promise<VisitPaper> {
   const [{ data, error }, call, asked, owes] = await Promise.all([
@@ -62,12 +62,12 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
   const onFile: Doc[] = (data ?? []).filter(({ id }) => !held.some(doc => doc.id === id && doc.status === 'signed'))
   const docs = [...onFile, ...held.filter(({ id }) => !onFile.some(doc => doc.id === id))]
   const isDone = (doc: Doc) => doc.status === 'signed' || isHanded(doc)
-  const standing = docs.filter(({ status }) => status !== 'void')
+  const notVoid = docs.filter(({ status }) => status !== 'void')
   return {
     docs,
-    live: standing.filter(doc => !isDone(doc)),
-    handed: standing.filter(isDone),
-    asked: asked.data ?? [],
+    removable: notVoid.filter(doc => !isDone(doc)),
+    final: notVoid.filter(isDone),
+    requested: asked.data ?? [],
     lines: call.data?.[0]?.rn_visit_lines ?? [],
     owes: (owes.data ?? []) as VisitPaper['owes'],
     savedAt: call.data?.[0]?.updated_at ?? null,
@@ -89,7 +89,7 @@ export async function clearPaper(live: Doc[]): Promise<{ gone: string[]; kept: s
 }
 
 const table = () => client.from('rn_invoices')
-const movedOn = ' — it moved on before this ran'
+const changedMeanwhile = ' — it moved on before this ran'
 
 async function deleteDraft({ id }: Doc): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- deletes a draft that nobody has signed since
@@ -101,8 +101,8 @@ async function deleteDraft({ id }: Doc): Promise<string | null> {
     .not('signed_on_paper', 'is', true)
     .is('delivered_at', null)
     .select('id')
-  const why = await removal(answer, 1, () => table().select('id').eq('id', id))
-  return why && (answer.error ? `: ${why}` : movedOn)
+  const why = await deleteRefusal(answer, 1, () => table().select('id').eq('id', id))
+  return why && (answer.error ? `: ${why}` : changedMeanwhile)
 }
 
 async function voidPaper({ id }: Doc): Promise<string | null> {
@@ -114,6 +114,6 @@ async function voidPaper({ id }: Doc): Promise<string | null> {
     .not('signed_on_paper', 'is', true)
     .is('delivered_at', null)
     .select('id')
-  const answer = await landed(sent, () => table().select('id').eq('id', id).eq('status', 'void'))
-  return answer.error ? `: ${refusal(answer)}` : answer.data?.length ? null : movedOn
+  const answer = await confirmChange(sent, () => table().select('id').eq('id', id).eq('status', 'void'))
+  return answer.error ? `: ${refusal(answer)}` : answer.data?.length ? null : changedMeanwhile
 }

@@ -7,7 +7,7 @@ import { draftOf, isOf } from '../draft.ts'
 import { heldCounts, loadHeld, statusHere } from '../held/jobs.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
-import { listed, readShelf } from '../list/load.ts'
+import { readShelf, storesRead } from '../list/load.ts'
 import { readPaper } from '../paper/load.ts'
 import { isPriced, readPricing } from '../pricing.ts'
 import { readRequests } from '../requests/load.ts'
@@ -18,7 +18,7 @@ export const readOpenVisits = (account: string) => rnOpenCalls(client, account)
 const askOpenVisits = early((account: string) => Promise.resolve(readOpenVisits(account)))
 
 /** Reads a call again for the device's copy, after a save. Without signal, an older copy would bring back the older count. */
-export const freshenCopy = (account: string, visit: string) =>
+export const renewCopy = (account: string, visit: string) =>
   Promise.all([readOpenVisits(account), readLines(visit), readPaper(visit)])
 
 export interface OpenCall {
@@ -50,7 +50,7 @@ interface OpenCalls {
   /** Newest first. */
   calls: OpenCall[]
   /** When the device's copy of these calls was made; true if that isn't known; null if the server has answered. */
-  copyAt: number | true | null
+  copiedAt: number | true | null
   isLive: boolean
   /** Why the server refused to list the calls; null when it didn't. */
   refused: string | null
@@ -84,7 +84,7 @@ export async function openCalls(account: string): Promise<OpenCalls> {
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return {
     calls: [...calls.values()].sort(newestFirst),
-    copyAt: isCopy ? ((answer as { cachedAt?: number }).cachedAt ?? true) : null,
+    copiedAt: isCopy ? ((answer as { cachedAt?: number }).cachedAt ?? true) : null,
     isLive: isLive(answer),
     refused: answer.status ? (answer.error?.message ?? null) : null,
   }
@@ -97,15 +97,15 @@ const readStore = early((account: string) =>
 
 /** Reads all that a call's sheet is drawn from. The slowest requests come first, because a browser sends only six at a time. */
 export const readSheet = early(async (account: string, call: string | null) => {
-  const [[unshelved, pricing], lines, history, paper, requests, note] = await Promise.all([
+  const [[whyNoShelf, pricing], lines, history, paper, requests, note] = await Promise.all([
     readStore(account),
     call ? readLines(call) : null,
-    listed.then(() => readHistory(account, call)),
+    storesRead.then(() => readHistory(account, call)),
     readPaper(call),
     readRequests(account, call),
     lastNoteOf(account, call),
   ])
-  return { lines, paper, requests, note, history, pricing, unshelved }
+  return { lines, paper, requests, note, history, pricing, unshelved: whyNoShelf }
 })
 
 /** Begins to read the sheet of the store that the page's address names, while the list is being read. */

@@ -8,7 +8,7 @@ import { callsOf } from '../held/jobs.ts'
 import { page, type Account } from '../state.ts'
 
 /** Says that the store's open call isn't on this device, because there is no signal. Else the rep would take the blank sheet for a lost count. */
-export function sayUnseen({ id }: Account): void {
+export function sayCallMissing({ id }: Account): void {
   const open = callsOf(id).find(({ status }) => status === 'open')
   if (open)
     tell(
@@ -18,13 +18,13 @@ export function sayUnseen({ id }: Account): void {
     )
 }
 
-/** `again` opens the call without the restored work. */
-export function sayRestored(draft: Restored, again: () => void): void {
+/** `openWithout` opens the call without the restored work. */
+export function sayRestored(draft: Restored, openWithout: () => void): void {
   markRestored(draft)
   const clean = element(html`<a href="#">Start clean instead</a>`)
   clean.addEventListener('click', event => {
     event.preventDefault()
-    again()
+    openWithout()
   })
   const day = shortDate(rnToday(draft.at))
   tell(
@@ -33,22 +33,22 @@ export function sayRestored(draft: Restored, again: () => void): void {
     'busy',
   )
   $('sheetMsg').append(clean, '.')
-  if (draft.isOld) void askWhich(draft, day, again)
+  if (draft.isOld) void askWhichCall(draft, day, openWithout)
 }
 
 /** Asks whether old counts are for today's call, or for one on the day when they were typed: else they would get a wrong date. */
-async function askWhich({ n, at, date }: Restored, day: string, again: () => void): Promise<void> {
+async function askWhichCall({ n, at, date }: Restored, day: string, openWithout: () => void): Promise<void> {
   const answer = await askChoice(
     `Counts from ${day} were never saved`,
     html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
     never saved, so they are back on this sheet, dated ${usDay(date)}. Nothing is on the server. Which is this?`,
     [
-      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', costs: true },
+      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', isCostly: true },
       { answer: 'keep', words: 'Today’s call — keep these counts' },
       { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
     ],
   )
-  if (answer === 'clean') return again()
+  if (answer === 'clean') return openWithout()
   if (answer !== 'keep' || !page.VISIT) return
   const today = rnToday()
   $<HTMLInputElement>('visitDate').value = page.VISIT.visit_date = today

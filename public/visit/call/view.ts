@@ -2,10 +2,10 @@
 import { client, tell } from '../../page/index.ts'
 import { $, assign, rnLoading } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { armDraft } from '../draft.ts'
+import { allowDraft } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { loadHistory, paintLastNote } from '../history.ts'
-import { recordOf } from '../lines.ts'
+import { linesOfFinished } from '../lines.ts'
 import { readShelf } from '../list/load.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
@@ -18,7 +18,7 @@ import { readLines } from './lines.ts'
 
 export async function viewVisit(id: string): Promise<void> {
   const isWanted = asking()
-  armDraft(false)
+  allowDraft(false)
   tell('histMsg', '')
   rnLoading(true)
   try {
@@ -47,7 +47,10 @@ export async function viewVisit(id: string): Promise<void> {
       REQS: new Map(),
       ASKED: [],
       ARRIVED: [],
-      LINES: recordOf(lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
+      LINES: linesOfFinished(lines.data).map(line => ({
+        ...line,
+        service_label: labels.get(keyOf(line.part_no)) ?? null,
+      })),
     })
     keepPaper(paper)
     drawHead()

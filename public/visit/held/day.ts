@@ -7,7 +7,7 @@ import { html } from '../../theme/index.ts'
 import { mdOf } from '../figures.ts'
 
 /** `paper`: the documents that are held with the call. Answers false when the rep gives no answer, or the device could not keep it. */
-export async function settleDay(job: Job, paper?: HeldDocuments): Promise<boolean> {
+export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> {
   const { account, visit_date: was } = job.label
   const today = rnToday()
   const isSigned = paper?.payload.docs?.some(({ ink }) => ink)
@@ -31,6 +31,6 @@ export async function settleDay(job: Job, paper?: HeldDocuments): Promise<boolea
     )
     if (!day) return false
     const at = isTimed && boxOf('askTime').value
-    if (!isTimed || at) return rnOutbox.date(job, day, at ? Date.parse(`${day}T${at}`) : undefined)
+    if (!isTimed || at) return rnOutbox.moveToDay(job, day, at ? Date.parse(`${day}T${at}`) : undefined)
   }
 }

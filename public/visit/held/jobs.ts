@@ -12,7 +12,7 @@ import {
   rnSettleHeld,
   rnSoldSince,
   rnSoldWith,
-  rnUnheardPaper,
+  rnUnansweredPaper,
   rnUnkept,
   rnWhyRefused,
   type HeldDocument,
@@ -28,8 +28,8 @@ import { draftClear, strandedDrafts } from '../draft.ts'
 import { clockOf, tidyCount, usd } from '../figures.ts'
 import { page, type PastVisit } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { settleDay } from './day.ts'
-import { lostWith, readSenders, sendersOf } from './senders.ts'
+import { askDay } from './day.ts'
+import { readSenders, sendersOf, storeGoneWords } from './senders.ts'
 
 export let HELD: Job[] = []
 
@@ -116,7 +116,7 @@ function strandedRow(draft: Stranded): Markup {
   })
   return html`<li>
     <span class="words"><b>${label?.account ?? '(account)'}</b> · ${head.visit_date} · typed here and never saved
-      <br>${lostWith(draft)}<br>${figures.join(' · ')}</span>
+      <br>${storeGoneWords(draft)}<br>${figures.join(' · ')}</span>
     <button type="button" class="btn" data-forget="${head.account_id}">Discard</button>
   </li>`
 }
@@ -134,16 +134,16 @@ function heldWords(): string {
 /** True from a press on Send until every job was tried. Meanwhile the message line isn't overwritten when the list is drawn. */
 let isSending = false
 /** The held jobs at the time of the last message on sending. The message stays until they change. */
-let toldOf: string | null = null
-const stateOf = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
+let jobsAtMessage: string | null = null
+const jobsNow = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
-/** `said`: the message line tells the result of sending, and keeps it. */
-export function renderHeld(said = isSending || toldOf === stateOf()): void {
+/** `keepsMessage`: the message line tells the result of sending, and isn't overwritten. */
+export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow()): void {
   const stranded = strandedDrafts()
   $('heldCard').hidden = !HELD.length && !stranded.length
   $('heldSub').hidden = $('sendHeld').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
-  if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
+  if (!keepsMessage) tell('heldMsg', failed ? `${failed} would not send.` : '')
   $('heldSub').textContent =
     `${heldWords()} on this device only. They send by themselves when the signal returns — or press Send all.`
   draw(
@@ -165,9 +165,9 @@ export function renderHeld(said = isSending || toldOf === stateOf()): void {
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
 /** An answer from the server tells the right time. Held work that a wrong clock has dated is corrected by it. */
-export async function hearTime(): Promise<void> {
+export async function correctTimes(): Promise<void> {
   await rnAnswers()
-  HELD = await rnOutbox.putRight()
+  HELD = await rnOutbox.correctDates()
 }
 
 /** Sends a held job, a count before its documents. `sentTo` gets the id under which the first document is on the server. */
@@ -181,7 +181,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
     job = await rnOutbox.get(id)
   }
   if (job && rnIsInDoubt(job)) {
-    if (!(await settleDay(job, heldInvoiceFor(job.label.visit_id)))) return 'undated'
+    if (!(await askDay(job, heldInvoiceFor(job.label.visit_id)))) return 'undated'
     job = await rnOutbox.get(id)
   }
   if (!job) return 'gone'
@@ -190,7 +190,7 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (!answer.offline) await rnSettleHeld(client, job, answer)
   await loadHeld()
-  toldOf = stateOf()
+  jobsAtMessage = jobsNow()
   renderHeld(true)
   if (answer.offline)
     tell('heldMsg', `${answer.busy ? 'The database is busy' : 'Still no signal'} — it is safe where it is.`)
@@ -201,13 +201,13 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
 }
 
 /** Says whether a call's held documents may be on the server already, for the question before they are discarded. */
-export const neverSent = (visit: string): string =>
-  rnUnheardPaper.has(visit)
+export const whetherSent = (visit: string): string =>
+  rnUnansweredPaper.has(visit)
     ? 'They were sent, but no answer came, so they may exist anyway. If so, void them on the Invoices tab.'
     : 'They were never sent, so this cannot be undone.'
 
 /** Names the signatures and the money that go with held documents: nobody could bring them back. */
-function taken({ payload: { docs = [] } }: HeldDocuments): string {
+function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
   return signed
@@ -220,14 +220,14 @@ async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
     return rnConfirm(
-      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${taken(job)}${neverSent(job.payload.visitId)} The count stays.`,
+      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays.`,
     )
   }
   const paper = heldInvoiceFor(job.payload.head.id)
   if (
     paper &&
     !(await rnConfirm(
-      `This count has documents held with it. Discarding the count discards them too.${taken(paper) && `\n\n${taken(paper)}`}`,
+      `This count has documents held with it. Discarding the count discards them too.${signedAndPaid(paper) && `\n\n${signedAndPaid(paper)}`}`,
       { danger: true },
     ))
   )
@@ -242,7 +242,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     button.disabled = isSending = true
     const before = HELD.length
     let why = ''
-    await hearTime()
+    await correctTimes()
     for (const id of ids) {
       const outcome = await sendHeld(id)
       // Everything after it would fail the same way.
@@ -270,16 +270,16 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
   }
   async function sendAll(): Promise<void> {
     const ids: string[] = []
-    let left = ''
+    let busyStore = ''
     for (const job of HELD) {
-      if (await rnIsWorkedOn(job)) left = job.label.account
+      if (await rnIsWorkedOn(job)) busyStore = job.label.account
       // `sendHeld` sends a count together with its documents.
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)
-    if (!left) return
-    toldOf = stateOf()
-    tell('heldMsg', `${left} is in use in another tab.`)
+    if (!busyStore) return
+    jobsAtMessage = jobsNow()
+    tell('heldMsg', `${busyStore} is in use in another tab.`)
   }
   $('sendHeld').addEventListener('click', () => void sendAll())
   $('heldUnkept').addEventListener('click', event => {

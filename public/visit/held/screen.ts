@@ -2,22 +2,22 @@
 import {
   rnOutbox,
   rnTrueNow,
-  rnUnheardPaper,
+  rnUnansweredPaper,
   rnWaitingMoney,
   type HeldDocument,
   type HeldDocuments,
   type Row,
 } from '../../data/index.ts'
-import { acting, client, paidWith, refocus, tell } from '../../page/index.ts'
+import { client, paidWith, refocus, tell, withViewLocked } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { goToDoc } from '../paper/standing.ts'
+import { goToDoc } from '../paper/status.ts'
 import { changed, page } from '../state.ts'
 import { backToSheet } from '../summary/open.ts'
 import { isShowing, show } from '../views.ts'
-import { hearTime, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, neverSent, sendHeld } from './jobs.ts'
+import { correctTimes, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, sendHeld, whetherSent } from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
 let HELD_JOB: HeldDocuments | null = null
@@ -73,7 +73,7 @@ const stateOf = ({ ink, submit }: HeldDocument): Markup =>
       ? html`<span class="pill gold">signed</span> Submit commits it`
       : html`<span class="pill gold">not signed</span>`
 
-function block(doc: HeldDocument, i: number): Markup {
+function docCard(doc: HeldDocument, i: number): Markup {
   const button = (act: string, words: string, cls = '') =>
     html`<button type="button" class="btn ${cls}" data-act="${act}" data-doc="${i}">${words}</button>`
   return html`<article class="card">
@@ -92,31 +92,31 @@ function renderHeldDocs(): void {
     `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. ` +
     'Each document gets its number when it sends; signing and Submit here are kept and sent in order. ' +
     'Once signed they are sent as you go on to another store, or press Send now.'
-  draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
+  draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(docCard)}`)
   void changed('work')
 }
 
-const lost = 'This device could not keep that. Do not close this page.'
-const thrownAway = 'Another tab has discarded these documents. Go back to the count to make new ones.'
+const notStored = 'This device could not keep that. Do not close this page.'
+const discardedElsewhere = 'Another tab has discarded these documents. Go back to the count to make new ones.'
 
 /**
  * Changes a held document, or answers why that failed. After a failure the screen still shows what the device holds. If another tab has sent the
  * documents already, they are held once more: what is signed here then lands on the document that the server has.
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
-  if (!HELD_JOB) return lost
-  const there = (await rnOutbox.putRight()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
+  if (!HELD_JOB) return notStored
+  const there = (await rnOutbox.correctDates()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
   if (!there) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()
     // Another tab has discarded the documents, and may have made new ones.
-    if (isDiscarded || heldInvoiceFor(visitId)) return thrownAway
-    rnUnheardPaper.note(visitId)
+    if (isDiscarded || heldInvoiceFor(visitId)) return discardedElsewhere
+    rnUnansweredPaper.note(visitId)
   }
   const stored = there ?? HELD_JOB
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
-  if (kept?.kind !== 'invoice') return lost
+  if (kept?.kind !== 'invoice') return notStored
   HELD_JOB = kept
   renderHeldDocs()
   return undefined
@@ -143,15 +143,15 @@ export async function openHeldDocs(words = ''): Promise<void> {
   show('held')
 }
 
-const gone = () =>
+const whyGone = () =>
   isDiscarded
-    ? thrownAway
+    ? discardedElsewhere
     : 'These documents were sent from another tab. To clear a signature or void a document, go to the Invoices tab.'
 const isGone = async () => !(await rnOutbox.get(HELD_JOB!.id))
 
 async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
-  if (await isGone()) return tell('heldDocMsg', gone())
+  if (await isGone()) return tell('heldDocMsg', whyGone())
   const { ink, payment, cleared = [] } = heldDoc(i)!
   const taken = { ink_id: ink?.ink_id, payment_id: payment?.id }
   const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, taken] })
@@ -196,7 +196,7 @@ function print(i: number): void {
  * After an attempt to send: once the count is gone from the device, some of its documents may be on the server. New ones are made only after a look
  * at those.
  */
-async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void> {
+async function noteSentCount({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
   if (!heldVisitJob(visitId)) assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
 }
@@ -207,13 +207,13 @@ async function discard(): Promise<void> {
     !job ||
     !(await rnConfirm(
       'Discard the documents held for this call?\n\n' +
-        `${neverSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
+        `${whetherSent(job.payload.visitId)} The count stays, and the order can be changed again.`,
     ))
   )
     return
-  if (await isGone()) return tell('heldDocMsg', gone())
+  if (await isGone()) return tell('heldDocMsg', whyGone())
   // Documents that were never sent can be made again, even if their count was sent before them.
-  if (rnUnheardPaper.has(job.payload.visitId)) await noteSending(job.payload)
+  if (rnUnansweredPaper.has(job.payload.visitId)) await noteSentCount(job.payload)
   else page.PAPER_LIVE_EMPTY = !page.PAPER.length
   await rnOutbox.remove(job.id)
   HELD_JOB = null
@@ -226,13 +226,13 @@ async function sendNow(): Promise<void> {
   const { id, payload } = HELD_JOB
   tell('heldDocMsg', 'Sending…', 'busy')
   let document = ''
-  await hearTime()
+  await correctTimes()
   const outcome = await sendHeld(id, sent => {
     document = sent
   })
-  await noteSending(payload)
+  await noteSentCount(payload)
   if (outcome === 'undated') return tell('heldDocMsg', '')
-  if (outcome === 'gone') return tell('heldDocMsg', gone())
+  if (outcome === 'gone') return tell('heldDocMsg', whyGone())
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
@@ -265,5 +265,5 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   $('heldBack').addEventListener('click', () => void toSheet())
   $('heldDiscard').addEventListener('click', () => void discard())
   // The view is locked until the answer comes: nobody may sign or discard documents that are being sent.
-  $('heldSendNow').addEventListener('click', () => void acting('v-held', sendNow))
+  $('heldSendNow').addEventListener('click', () => void withViewLocked('v-held', sendNow))
 }

@@ -7,7 +7,7 @@ let SENDERS: Record<string, string[] | null | undefined> = {}
 /** What the server was last asked about. When the jobs are read from the device again, which makes a new array, it is asked once more. */
 let askedFor: { jobs: Job[]; typed: string } | null = null
 
-function asked({ id, kind, payload }: Job) {
+function askedJob({ id, kind, payload }: Job) {
   const { account_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
   return { id, account_id, paper: kind === 'invoice' }
 }
@@ -20,7 +20,7 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
   const refused = jobs.filter(job => job.lastError !== null || rnIsOthers(job))
   if (!refused.length && !drafts.length) return
   const answer = await client.rpc('rn_who_sends', {
-    p_held: asJson([...refused.map(asked), ...drafts.map(({ head }) => ({ ...head, paper: false }))]),
+    p_held: asJson([...refused.map(askedJob), ...drafts.map(({ head }) => ({ ...head, paper: false }))]),
   })
   if (!isLive(answer)) {
     askedFor = null
@@ -34,7 +34,7 @@ const office = 'Show this to the office before you discard it.'
 const isGone = (id: string) => SENDERS[id] === null
 
 /** Says what happened to the store of a draft. */
-export const lostWith = ({ head }: VisitJob): string =>
+export const storeGoneWords = ({ head }: VisitJob): string =>
   `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${office}`
 
 export function sendersOf({ id }: Job): string {

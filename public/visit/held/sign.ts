@@ -3,13 +3,13 @@ import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
   beforeWords,
   boxOf,
-  mayGoFree,
+  mayGoUnpriced,
   paidWith,
-  pressed,
   refocus,
   signBox,
   tell,
   typedIn,
+  withButtonOff,
   type SignBox,
 } from '../../page/index.ts'
 import { closeModal, money, openModal, payOptions, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
@@ -27,7 +27,8 @@ let box: SignBox
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
-  if (!isThrowCall() && !(await mayGoFree([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device'))) return
+  if (!isThrowCall() && !(await mayGoUnpriced([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device')))
+    return
   const waiting = await waitingFor(doc)
   HS_DOC = i
   box.begin(null, page.ACCOUNT!.id)
@@ -88,6 +89,6 @@ export function wireHeldSign(): void {
   $('hsCancel').addEventListener('click', () => {
     void box.mayDiscard().then(yes => yes && closeModal('mHeldSign'))
   })
-  $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save('paper')))
-  $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save('pad')))
+  $('hsPaper').addEventListener('click', () => void withButtonOff('hsPaper', null, () => save('paper')))
+  $('hsSave').addEventListener('click', () => void withButtonOff('hsSave', null, () => save('pad')))
 }

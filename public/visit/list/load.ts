@@ -2,7 +2,7 @@
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
-import { device, grouped, rnRested } from '../../theme/index.ts'
+import { device, grouped, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
@@ -39,7 +39,7 @@ export let LIST_UNREAD: string | null = null
 /** False when a part of the list could not be read. True while it is being read: a second reading would only keep everybody waiting. */
 export let isListWhole = true
 /** Accounts that a territory has for itself, apart from the throw-away account. Nobody calls on them; some old ones are still there. */
-let UNCALLED = new Set<string>()
+let NOT_STORES = new Set<string>()
 
 /** Reads the territory's stores, the accounts of all territories that are no stores, and retired stores with a call in progress. */
 export const readAccounts = early((territory: string) =>
@@ -60,9 +60,9 @@ export const readAccounts = early((territory: string) =>
 )
 
 /** Resolves when the van's stock was read. A call that is opened before waits for it. */
-export let stock = Promise.resolve()
+export let stockRead = Promise.resolve()
 
-export const loadStock = (): Promise<void> => (stock = readStock())
+export const loadStock = (): Promise<void> => (stockRead = readStock())
 
 async function readStock(): Promise<void> {
   const place = page.STOCK_LOC
@@ -136,7 +136,7 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
 const shelfRows = () => client.from('rn_account_products').select('*')
 
 /** Stores whose own shelf was read after the request for all shelves had left: theirs is newer. */
-let fresher = new Set<string>()
+let readAlone = new Set<string>()
 
 /**
  * Reads the shelves of all stores, for calls without signal: the device's copy answers only this very request. Nobody waits for it, so it comes after
@@ -144,13 +144,13 @@ let fresher = new Set<string>()
  */
 const loadShelves = newest(
   (ids: string[]) => {
-    fresher = new Set()
+    readAlone = new Set()
     return forIds(ids, some => rnFetchAll(() => shelfRows().in('account_id', some).eq('active', true).order('sort')))
   },
   ({ data, error }, ids) => {
     if (error) isListWhole = false
     const found = grouped(data, ({ account_id }) => account_id)
-    for (const id of error ? [] : ids) if (!fresher.has(id)) keepShelf(id, found.get(id) ?? [])
+    for (const id of error ? [] : ids) if (!readAlone.has(id)) keepShelf(id, found.get(id) ?? [])
   },
 )
 
@@ -160,20 +160,22 @@ function keepShelf(account: string, shelf: ShelfRow[]): void {
 }
 
 /** Resolves when the device has a copy of all shelves, or could not get one. */
-export let shelves: Promise<unknown> = Promise.resolve()
+export let shelvesCopied: Promise<unknown> = Promise.resolve()
 
 function copyShelves(ids: string[]): void {
-  const mine: Promise<unknown> = (shelves = rnRested().then(() => (mine === shelves ? loadShelves(ids) : shelves)))
+  const mine: Promise<unknown> = (shelvesCopied = whenIdle().then(() =>
+    mine === shelvesCopied ? loadShelves(ids) : shelvesCopied,
+  ))
 }
 
 /** Reads a store's shelf. Without signal, the last copy of all shelves has to do. Answers why nothing is known of it, or null. */
 export async function readShelf(account: string): Promise<string | null> {
   const answer = await rnFetchAll(() => shelfRows().eq('account_id', account).eq('active', true).order('sort'))
   if (isLive(answer)) {
-    fresher.add(account)
+    readAlone.add(account)
     keepShelf(account, answer.data)
   } else {
-    await listed
+    await storesRead
     if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
   }
   if (page.SHELVES.has(account)) return null
@@ -219,14 +221,14 @@ const readMarks = early((list: string, me: string) =>
   ]),
 )
 
-let stands = () => {}
+let resolveStoresRead = () => {}
 /** Resolves when the first list of stores was read. */
-export let listed = Promise.resolve()
+export let storesRead = Promise.resolve()
 
 /** Sends the list's requests before it is known whether this login may see the territory. The slowest go first. */
 export function beginList(territory: string, isForSheet: boolean): void {
-  listed = new Promise(done => {
-    stands = done
+  storesRead = new Promise(done => {
+    resolveStoresRead = done
   })
   const known = storesOf(territory)
   if (known) readCalls.begin(known)
@@ -235,11 +237,11 @@ export function beginList(territory: string, isForSheet: boolean): void {
 }
 
 /** The stores on the list, or on the last one. When the list is read again, it mostly has the same. */
-const storesNow = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
+const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
 async function readListed(isForList: boolean) {
   isListWhole = true
-  const known = storesNow()
+  const known = listedStores()
   const asked = known ? readCalls(known) : null
   const [stores, kinds, begun] = await readAccounts(page.TERR!.id)
   const own = (isCalled: boolean) =>
@@ -248,10 +250,10 @@ async function readListed(isForList: boolean) {
         .filter(({ internal_kind }) => (internal_kind === 'writeoff') === isCalled)
         .map(({ account_id }) => account_id),
     )
-  if (!kinds.error) UNCALLED = own(false)
+  if (!kinds.error) NOT_STORES = own(false)
   const retired = begun.data?.map(store => ({ ...store, isRetired: true }))
   const called = stores.data && [
-    ...stores.data.filter(({ id }) => !UNCALLED.has(id)),
+    ...stores.data.filter(({ id }) => !NOT_STORES.has(id)),
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
@@ -261,7 +263,7 @@ async function readListed(isForList: boolean) {
   return { stores, called, writeoffs: own(true), kinds, visits }
 }
 
-const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
+const whyUnread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** Reads the stores and their calls, which is all that a sheet needs of the list. What can't be read stays as it was. */
@@ -274,12 +276,12 @@ export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds
     page.VISITS_LOADED = true
   }
   LIST_UNREAD =
-    unread('the accounts', stores, page.ACCTS.length > 0) ?? unread('the visits', visits, page.VISITS_LOADED)
+    whyUnread('the accounts', stores, page.ACCTS.length > 0) ?? whyUnread('the visits', visits, page.VISITS_LOADED)
   isListWhole = [stores, kinds, visits].every(({ error }) => !error)
-  stands()
+  resolveStoresRead()
 })
 
-const layMarks = newest(
+const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
     // Without signal, the sizes come from the device's copy of the shelves.
@@ -295,19 +297,19 @@ const layMarks = newest(
     }
     if (arrived) ARRIVED_ALL = arrived
     if (news.data) NEWS = news.data
-    LIST_UNREAD ??= unread('the shelves', sizes, page.SHELF_SIZES.size > 0)
+    LIST_UNREAD ??= whyUnread('the shelves', sizes, page.SHELF_SIZES.size > 0)
     isListWhole &&= !!arrived && !sizes.error
   },
 )
 
 export function loadMarks(): Promise<void> {
-  const ids = storesNow()
-  return layMarks(ids, readMarks(ids, page.ME!.id!))
+  const ids = listedStores()
+  return showMarks(ids, readMarks(ids, page.ME!.id!))
 }
 
 export async function loadList(): Promise<void> {
-  const known = storesNow()
+  const known = listedStores()
   const asked = known ? readMarks(known, page.ME!.id!) : null
   await loadStores(true)
-  await (asked && storesNow() === known ? layMarks(known, asked) : loadMarks())
+  await (asked && listedStores() === known ? showMarks(known, asked) : loadMarks())
 }

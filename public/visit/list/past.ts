@@ -1,5 +1,5 @@
 // All calls of one store, to look at or to go on with.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
@@ -14,7 +14,7 @@ export async function showHistory(id: string): Promise<void> {
   const isWanted = asking()
   const visits = callsOf(id, await visitsOf(id, true))
   const answers = await Promise.all(
-    lots(visits.map(visit => visit.id)).map(some =>
+    batches(visits.map(visit => visit.id)).map(some =>
       rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some)),
     ),
   )

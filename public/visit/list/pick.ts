@@ -1,14 +1,14 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
-import { lots, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
+import { batches, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { metWords, unreadClashes } from '../clashes.ts'
+import { clashWords, unreadClashes } from '../clashes.ts'
 import { clockOf, mdOf, shortWhen } from '../figures.ts'
 import { callsOf, heldOf, renderHeld, soldHere } from '../held/jobs.ts'
-import { docNamed } from '../paper/standing.ts'
-import { otherwiseWords } from '../paper/sync.ts'
+import { docNamed } from '../paper/status.ts'
+import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
 import { ARRIVED_ALL, LIST_UNREAD, NEWS, type Arrived, type News } from './load.ts'
 
@@ -24,11 +24,11 @@ const newsRow = (doc: News): Markup => html`<li>
   ${openDoc(doc, doc.account_id)}
 </li>`
 
-const openOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
+const openCallsOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
 function arrivedRow(order: Arrived): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
-  const isOpen = openOf(account_id).length > 0
+  const isOpen = openCallsOf(account_id).length > 0
   const isHere = van_id === page.STOCK_LOC
   const whose = rnIsAdmin(page.ME?.role) ? "the rep's" : 'your'
   const lies = isHere
@@ -129,7 +129,7 @@ export function renderPick(): void {
     $('fixedList'),
     html`${fixed.map(
       ({ visit, account_id, doc, missing, unasked }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${otherwiseWords(doc, missing, unasked)}</span>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${mismatchWords(doc, missing, unasked)}</span>
     ${
       doc.says.length
         ? openDoc(doc, account_id)
@@ -144,7 +144,7 @@ export function renderPick(): void {
     $('clashList'),
     html`${clashing.map(
       ({ id, account_id, visit_date, clashes }) => html`<li>
-    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${mdOf(visit_date)} ·${metWords(clashes)}</span>
+    <span class="words"><b>${accountWith(account_id)!.name}</b> · ${mdOf(visit_date)} ·${clashWords(clashes)}</span>
     <button type="button" class="btn" data-read="${id}" data-account="${account_id}">Got it</button>
   </li>`,
     )}`,
@@ -155,7 +155,7 @@ export function renderPick(): void {
   )
   $('arrCard').hidden = !arrived.length
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)
-  const open = page.ACCTS.flatMap(account => openOf(account.id).map(visit => ({ account, visit })))
+  const open = page.ACCTS.flatMap(account => openCallsOf(account.id).map(visit => ({ account, visit })))
   $('openCard').hidden = !open.length
   draw($('openList'), html`${open.map(({ account, visit }, i) => openRow(account, visit, i === 0))}`)
   fillOpen()
@@ -190,7 +190,7 @@ function fillOpen(): void {
   void whyStillOpen(ids)
 }
 
-const into = (mark: string, id: string, words: string) => {
+const writeMark = (mark: string, id: string, words: string) => {
   const host = document.querySelector(`[data-${mark}="${id}"]`)
   if (host) host.textContent = words
 }
@@ -198,7 +198,7 @@ const into = (mark: string, id: string, words: string) => {
 /** What is on each open call: counts and units, never money. */
 async function openTotals(ids: string[]): Promise<void> {
   const answers = await Promise.all(
-    lots(ids).map(some =>
+    batches(ids).map(some =>
       rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, counted, ordered').in('visit_id', some)),
     ),
   )
@@ -213,14 +213,14 @@ async function openTotals(ids: string[]): Promise<void> {
       known && `${known} counted`,
       items && `${counted(items, 'item')} to order on ${counted(ordered.length, 'line')}`,
     ].filter(Boolean)
-    into('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)
+    writeMark('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)
   }
 }
 
 /** Says what keeps each open call open: an unsigned document, or something that is on none. */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
-    lots(ids).map(some =>
+    batches(ids).map(some =>
       rnFetchAll(() =>
         client
           .from('rn_invoice_summary')
@@ -240,6 +240,6 @@ async function whyStillOpen(ids: string[]): Promise<void> {
       signed && `${counted(signed, 'document')} signed and not submitted`,
       own.length && !open.length && 'not all of it is invoiced yet',
     ].filter(Boolean)
-    into('why', id, why.map(words => ` · ${words}`).join(''))
+    writeMark('why', id, why.map(words => ` · ${words}`).join(''))
   }
 }

@@ -1,5 +1,5 @@
 // Emails the store's people after a call, in the distributor's own words.
-import { client, pressed } from '../../page/index.ts'
+import { client, withButtonOff } from '../../page/index.ts'
 import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { distributorOf, page } from '../state.ts'
@@ -21,12 +21,12 @@ async function emailUpdate(): Promise<void> {
     client.from('rn_shop_cards').select('title, body').eq('slot', 'visit_email').maybeSingle(),
   ])
   const people = contacts.data ?? []
-  const reached = people.filter(({ email }) => email?.includes('@'))
-  const unreached = people.filter(person => person.name && !reached.includes(person))
+  const withEmail = people.filter(({ email }) => email?.includes('@'))
+  const withoutEmail = people.filter(person => person.name && !withEmail.includes(person))
   const last = lastCounted()
   const values = {
     store: account.name,
-    contacts: reached.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
+    contacts: withEmail.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
     rep: page.ME?.name ?? '',
     distributor: distributor.data?.name ?? 'your KX distributor',
     date: usDay(rnToday()),
@@ -35,13 +35,13 @@ async function emailUpdate(): Promise<void> {
   }
   rnMailDialog({
     title: `Email an update to ${account.name}`,
-    to: reached.map(({ name, role_label, email }) => ({ label: name || role_label, detail: role_label, email })),
+    to: withEmail.map(({ name, role_label, email }) => ({ label: name || role_label, detail: role_label, email })),
     none: "No contact on this account has an email on file — add one on the account's People card, or type the address in your mail app.",
-    note: unreached.length ? `No email on file for ${unreached.map(({ name }) => name).join(', ')}.` : undefined,
+    note: withoutEmail.length ? `No email on file for ${withoutEmail.map(({ name }) => name).join(', ')}.` : undefined,
     subject: rnFillMail(template.data?.title || RN_VISIT_MAIL_DEFAULT.subject, values),
     body: rnFillMail(template.data?.body || RN_VISIT_MAIL_DEFAULT.body, values),
   })
 }
 
 export const wireUpdate = (): void =>
-  $('sumEmail').addEventListener('click', () => void pressed('sumEmail', null, emailUpdate))
+  $('sumEmail').addEventListener('click', () => void withButtonOff('sumEmail', null, emailUpdate))

@@ -1,13 +1,13 @@
 // Emails the warehouse what a saved order will need on the rep's next load. Nothing is submitted: the call stays open.
 import { isLive } from '../../data/index.ts'
-import { boxOf, client, pressed, tell } from '../../page/index.ts'
+import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, tidy, usDay } from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
 import { distReads } from '../held/paper.ts'
 import { customerNo, docLineOf, type DocLine, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
-import { arrivedFor } from '../requests/known.ts'
+import { arrivedFor } from '../requests/arrivals.ts'
 import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
@@ -43,7 +43,7 @@ function headOf(kind: string, st: Settings | null) {
   }
 }
 
-async function compose(): Promise<void> {
+async function composeMail(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
   const read = await client.from('rn_visit_lines').select('*').eq('visit_id', visit.id!).order('sort')
   if (read.error || !isLive(read))
@@ -54,18 +54,18 @@ async function compose(): Promise<void> {
   const [inputs, letterhead] = await Promise.all([paperInputs(account, wanted), distReads()])
   const isAwaited = (line: (typeof wanted)[number]) =>
     !!inputs.prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
-  const [pulled, left] = [wanted.filter(line => !isAwaited(line)), wanted.filter(isAwaited)]
-  if (!pulled.length) {
+  const [toPull, notIncluded] = [wanted.filter(line => !isAwaited(line)), wanted.filter(isAwaited)]
+  if (!toPull.length) {
     return tell(
       'sumMsg',
       'Saved. Only special orders are on this call — those go to the distributor as requests, not to the warehouse to pull.',
       'ok',
     )
   }
-  const pages = pagesOf(pulled.map((line, i) => docLineOf(line, i, inputs)))
+  const pages = pagesOf(toPull.map((line, i) => docLineOf(line, i, inputs)))
   const who = page.TERR?.name ? `territory ${page.TERR.name}` : 'the rep'
-  const units = pulled.reduce((sum, { ordered }) => sum + Number(ordered), 0)
-  const size = `${tidy(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(pulled.length, 'line')}`
+  const units = toPull.reduce((sum, { ordered }) => sum + Number(ordered), 0)
+  const size = `${tidy(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(toPull.length, 'line')}`
   const note =
     `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when ` +
     'it is handed over. Pull and stage it ahead if you can.'
@@ -76,9 +76,9 @@ async function compose(): Promise<void> {
       '',
       ...order,
       'This is so you know what is coming and can pull it ahead. It will be on my load ticket when I build the load; nothing here is on the delivery queue.',
-      ...(left.length
+      ...(notIncluded.length
         ? [
-            `Not included (special order, requested from the distributor): ${left.map(({ part_no }) => part_no).join(', ')}.`,
+            `Not included (special order, requested from the distributor): ${notIncluded.map(({ part_no }) => part_no).join(', ')}.`,
           ]
         : []),
       '',
@@ -126,8 +126,8 @@ async function emailWarehouseOrder(): Promise<void> {
   const saved = await persist('open', 'sumMsg')
   if (!saved || saved.isHeld || page.VISIT !== visit) return
   await openSummary()
-  if (page.VISIT === visit) await compose()
+  if (page.VISIT === visit) await composeMail()
 }
 
 export const wireLoadMail = (): void =>
-  $('sumWh').addEventListener('click', () => void pressed('sumWh', null, emailWarehouseOrder))
+  $('sumWh').addEventListener('click', () => void withButtonOff('sumWh', null, emailWarehouseOrder))

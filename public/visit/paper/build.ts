@@ -97,7 +97,7 @@ export function docLineOf(line: CallLine, sort: number, { account, priceBy, prod
 /**
  * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. Written off, machines may be any number.
  */
-export function mistypedIn(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
+export function quantityProblem(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
   if (scanned) return `${scanned.ordered} of ${scanned.part_no}? Check the quantity.`
   return mistypedMachines(
@@ -107,7 +107,7 @@ export function mistypedIn(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 
   )
 }
 
-const apart = ['equipment', 'promo']
+const separateKinds = ['equipment', 'promo']
 
 /**
  * Sorts lines into documents: invoice, OEM slip and credit memo. Written-off machines and promotional goods have an invoice each, because they are
@@ -115,17 +115,17 @@ const apart = ['equipment', 'promo']
  */
 export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): DocGroup[] {
   const sold = lines.filter(({ oem, qty }) => !oem && qty > 0)
-  const ownBook = (line: DocLine) => {
+  const separateKind = (line: DocLine) => {
     const kind = st?.internal_kind === 'writeoff' ? prodBy.get(line.product_id ?? '')?.kind : null
-    return apart.find(one => one === kind)
+    return separateKinds.find(one => one === kind)
   }
-  const kinds = new Set(sold.flatMap(line => ownBook(line) ?? []))
+  const kinds = new Set(sold.flatMap(line => separateKind(line) ?? []))
   const groups: DocGroup[] = [
-    { kind: 'product', lines: sold.filter(line => !ownBook(line)) },
+    { kind: 'product', lines: sold.filter(line => !separateKind(line)) },
     ...[...kinds].map(product_kind => ({
       kind: 'product' as const,
       product_kind,
-      lines: sold.filter(line => ownBook(line) === product_kind),
+      lines: sold.filter(line => separateKind(line) === product_kind),
     })),
     { kind: 'oem', lines: lines.filter(({ oem, qty }) => oem && qty > 0) },
     { kind: 'credit', lines: lines.filter(({ qty }) => qty < 0) },

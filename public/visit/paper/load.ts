@@ -1,5 +1,5 @@
 // Reads which documents a call has, and which of them bills each part.
-import { rnPaperCopy, rnUnheardPaper } from '../../data/index.ts'
+import { rnPaperCopy, rnUnansweredPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
@@ -7,16 +7,16 @@ import { changed, page, type Billed, type Paper } from '../state.ts'
 
 interface CallPaper {
   docs: Paper[]
-  by: Map<string, Paper>
+  paperByLine: Map<string, Paper>
   billed: Billed[]
   error: string | null
   /** Whether the documents are known. Without signal the device may know them from before. */
   isKnown: boolean
 }
 
-const none = (error: string | null = null): CallPaper => ({
+const noPaper = (error: string | null = null): CallPaper => ({
   docs: [],
-  by: new Map(),
+  paperByLine: new Map(),
   billed: [],
   error,
   isKnown: !error,
@@ -36,12 +36,12 @@ async function documentsOf(visit: string) {
     .neq('status', 'void')
     .order('created_at')
     .order('id')
-  if (!answer.error) rnUnheardPaper.heard(visit)
+  if (!answer.error) rnUnansweredPaper.answered(visit)
   return answer
 }
 
 export async function readPaper(visit: string | null): Promise<CallPaper> {
-  if (!visit) return none()
+  if (!visit) return noPaper()
   const [{ data, error, status }, lines] = await Promise.all([
     documentsOf(visit),
     client
@@ -57,37 +57,37 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
   ])
   if (error) {
     const kept = status ? undefined : ((await rnPaperCopy.of(visit)) as PaperRead | undefined)
-    return kept ? { ...laid(kept), error: error.message } : none(error.message)
+    return kept ? { ...withBilling(kept), error: error.message } : noPaper(error.message)
   }
   const all = data as Paper[]
-  if (all.length && lines.error) return { ...none(lines.error.message), docs: all }
+  if (all.length && lines.error) return { ...noPaper(lines.error.message), docs: all }
   const paper: PaperRead = { all, lines: lines.data ?? [] }
   void rnPaperCopy.keep(visit, paper)
-  return laid(paper)
+  return withBilling(paper)
 }
 
-function laid({ all, lines }: PaperRead): CallPaper {
+function withBilling({ all, lines }: PaperRead): CallPaper {
   const docs = all.map(doc => {
     const { product_kind, again } = lines.find(({ invoice_id }) => invoice_id === doc.id)?.rn_invoices ?? {}
     return { ...doc, product_kind, again }
   })
-  const by = new Map<string, Paper>()
+  const paperByLine = new Map<string, Paper>()
   // Of several documents that bill a part, the oldest counts. Lines are found by their id, too, because a part may be billed under another number.
   for (const doc of docs) {
     for (const { visit_line_id, part_no } of lines.filter(({ invoice_id }) => invoice_id === doc.id)) {
-      for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
+      for (const key of [visit_line_id, keyOf(part_no)]) if (key && !paperByLine.has(key)) paperByLine.set(key, doc)
     }
   }
-  return { docs, by, billed: lines, error: null, isKnown: true }
+  return { docs, paperByLine, billed: lines, error: null, isKnown: true }
 }
 
-export function keepPaper({ docs, by, billed, isKnown }: CallPaper): void {
-  assign(page, { PAPER: docs, PAPERBY: by, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
+export function keepPaper({ docs, paperByLine, billed, isKnown }: CallPaper): void {
+  assign(page, { PAPER: docs, PAPERBY: paperByLine, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
 }
 
 let asked = 0
 /** The latest reading whose answer is on `page`. */
-let kept = 0
+let latestShown = 0
 
 /**
  * Reads the open call's documents again, because some may have been signed or voided on another page or device. Until the answer comes, and after a
@@ -97,9 +97,9 @@ export async function loadPaper(): Promise<string | null> {
   const visit = page.VISIT
   const mine = ++asked
   const paper = await readPaper(visit?.id ?? null)
-  if (page.VISIT !== visit || mine < kept) return paper.error
+  if (page.VISIT !== visit || mine < latestShown) return paper.error
   if (!paper.error) {
-    kept = mine
+    latestShown = mine
     keepPaper(paper)
   }
   await changed('paper')

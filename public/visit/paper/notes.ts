@@ -3,8 +3,8 @@ import { rnDocName, rnDocTitle } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
-import { isAgain } from './owed.ts'
-import { inOthersHands, isFree, linesOf, paperOf } from './standing.ts'
+import { isBesideOlder } from './owed.ts'
+import { inOthersHands, isChangeable, kindsInWords, paperOf } from './status.ts'
 
 const link = (doc: Paper): Markup =>
   html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
@@ -14,8 +14,10 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
-  const ours = docs.filter(doc => doc.ordered_at && isFree(doc) && !isAgain(doc, docs)).map(({ kind }) => kind)
-  const what = docs.some(inOthersHands) ? `The ${linesOf(ours)} lines are` : 'The order is'
+  const ours = docs
+    .filter(doc => doc.ordered_at && isChangeable(doc) && !isBesideOlder(doc, docs))
+    .map(({ kind }) => kind)
+  const what = docs.some(inOthersHands) ? `The ${kindsInWords(ours)} lines are` : 'The order is'
   return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
     docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'
   }.${ours.length > 0 && ` ${what} still yours to change — Save, Invoice or Submit writes the changes onto the paper.`}`

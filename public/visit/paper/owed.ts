@@ -1,6 +1,6 @@
 // What a call still owes: what it orders less what its paper bills, never below zero. The database computes it in the same way (`private.owed`) and
 // has the last word. This works without signal, too.
-import { exactly } from '../../session/index.ts'
+import { toThousandth } from '../../session/index.ts'
 
 export interface Ordered {
   part: string
@@ -36,10 +36,10 @@ export const isSameKind = (a: Bill, b: Bill): boolean =>
  * Whether a document was made beside an older one for the same goods. While that one is there, this one doesn't count. `all`: the documents that
  * aren't void, oldest first.
  */
-export const isAgain = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
+export const isBesideOlder = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
   !!doc.again && all.slice(0, all.indexOf(doc)).some(older => isSameKind(older, doc))
 
-const keyOf = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
+const directionKey = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
 
 /** For each line, how many units are still to be billed, and how many to be requested as special orders. */
 export function owed(
@@ -49,12 +49,12 @@ export function owed(
 ): { bill: number; ask: number }[] {
   const onPaper = new Map<string, number>()
   for (const { part, qty } of billed) {
-    const key = keyOf(part, qty)
+    const key = directionKey(part, qty)
     onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
   }
   const counted = new Map<string, number>()
   return lines.map(({ part, ordered }) => {
-    const key = keyOf(part, ordered)
+    const key = directionKey(part, ordered)
     const from = counted.get(key) ?? 0
     const to = from + Math.abs(ordered)
     counted.set(key, to)
@@ -64,10 +64,10 @@ export function owed(
     const ready = special ? Math.max(done, special.here + brought) : Infinity
     const served = special ? ready + special.asked + special.away - brought : Infinity
     const all = served + (special?.last ?? 0)
-    const between = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
+    const overlap = (start: number, end: number) => Math.max(0, Math.min(to, end) - Math.max(from, start))
     return {
-      bill: exactly(Math.sign(ordered) * (between(done, ready) + between(served, all))),
-      ask: exactly(between(all, Infinity)),
+      bill: toThousandth(Math.sign(ordered) * (overlap(done, ready) + overlap(served, all))),
+      ask: toThousandth(overlap(all, Infinity)),
     }
   })
 }

@@ -2,8 +2,16 @@
 import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { isAgain } from '../paper/owed.ts'
-import { isFixed, isFree, kindOfLine, linesOf, owedOf, ownPaper, staysWithRep } from '../paper/standing.ts'
+import { isBesideOlder } from '../paper/owed.ts'
+import {
+  isChangeable,
+  isFixed,
+  kindOfLine,
+  kindsInWords,
+  owedOf,
+  paperForSaves,
+  staysWithRep,
+} from '../paper/status.ts'
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
@@ -11,7 +19,7 @@ import { declined, refuse } from './outcome.ts'
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.
-  const owed = owedOf(page.LINES, ownPaper(), true)
+  const owed = owedOf(page.LINES, paperForSaves(), true)
   const due = new Set(owed.map(({ line }) => line))
   const rest = all.filter(line => due.has(line))
   const orders = rest.length ? rest : all
@@ -32,7 +40,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   }
   // The order is nothing but special orders that are on their way or on the rep's van. No question: the message afterwards says what happens to them.
   if (!rest.length && !page.PAPER.length) return
-  const free = page.PAPER.filter(doc => isFree(doc) && doc.kind !== 'credit')
+  const free = page.PAPER.filter(doc => isChangeable(doc) && doc.kind !== 'credit')
   const own = free.filter(doc => !staysWithRep(doc))
   if (!rest.length && free.length && !own.length) {
     throw refuse(
@@ -42,7 +50,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
   const stays =
     fixed.length > 0 &&
-    `The ${linesOf(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
+    `The ${kindsInWords(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
   // Special orders that are still to be requested are no part of the delivery.
   const going = orders === rest ? rest.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
   if (!going.length && !own.length) return
@@ -57,7 +65,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
           ? 'Send the paper already raised on this call to the warehouse?'
           : 'Update the paper already raised on this call?',
         own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
-        `${own.some(doc => !isAgain(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+        `${own.some(doc => !isBesideOlder(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
         stays,
       ]
         .filter(Boolean)

@@ -1,5 +1,5 @@
 // Makes a call's paper without signal. It is held on the device and sent after the call's count. Refused where the call may have other paper.
-import { rnOutbox, rnUnheardPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
+import { rnOutbox, rnUnansweredPaper, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnCanonRow, rnPayMethodOf, toCents } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -7,16 +7,16 @@ import { keyOf } from '../catalogue.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld } from '../held/jobs.ts'
 import { orderSnap } from '../held/order.ts'
 import { openHeldDocs } from '../held/screen.ts'
-import { mistypedIn, type PaperInputs, type Settings } from '../paper/build.ts'
+import { quantityProblem, type PaperInputs, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
-import { docNamed, leftTo } from '../paper/standing.ts'
+import { docNamed, handedOverByOther } from '../paper/status.ts'
 import { loadAccountPricing } from '../pricing.ts'
-import { isAwaited } from '../requests/known.ts'
+import { isAwaited } from '../requests/arrivals.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Line } from '../state.ts'
-import { refuse, told, type Outcome } from './outcome.ts'
-import { papers } from './papers.ts'
-import { settleShort } from './short.ts'
+import { alreadyTold, refuse, type Outcome } from './outcome.ts'
+import { paperMaker } from './papers.ts'
+import { resolveShort } from './short.ts'
 import { otherNote } from './specials.ts'
 
 /** If the call has documents held on this device, opens them and stops: no second set is made. */
@@ -24,7 +24,7 @@ export async function stopAtHeld(visit: string | null): Promise<void> {
   await loadHeld()
   if (!heldInvoiceFor(visit)) return
   await openHeldDocs('This call already has documents held on this device.')
-  throw told()
+  throw alreadyTold()
 }
 
 /** The call's held count. Refuses where the call has paper on the server, or may have some that this device doesn't know. */
@@ -79,21 +79,21 @@ const payOf = (settings: Settings): string | null => {
 }
 
 /** Paper that was sent and got no answer. The server may have it, so the device holds the same documents under the same ids. */
-interface Sent {
+interface UnansweredPaper {
   inputs: PaperInputs
-  paperOf: ReturnType<typeof papers>
+  paperOf: ReturnType<typeof paperMaker>
 }
 
 /** A special order that is not on the van, and not in full in the warehouse: requesting the rest needs signal. */
-const isToAsk = (line: Line): boolean => isAwaited(line, false) && leftTo(line, false) < line.ordered!
+const needsRequest = (line: Line): boolean => isAwaited(line, false) && handedOverByOther(line, false) < line.ordered!
 
 /** Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. */
-async function prepare(ordered: Line[]): Promise<Sent> {
+async function prepare(ordered: Line[]): Promise<UnansweredPaper> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   const lines = ordered.filter(line => !isAwaited(line, false))
   if (!lines.length) {
     throw refuse(
-      ordered.every(isToAsk)
+      ordered.every(needsRequest)
         ? 'Only special orders are on this call, and requesting them needs signal. They are saved here.'
         : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} Getting them needs signal. They are saved here.`,
     )
@@ -101,7 +101,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
   // Lost sales change the order, so the count is saved again. Another tab may have changed it meanwhile: so the van is checked again after each save.
   const accepted = new Set<string>()
   for (;;) {
-    const settled = await settleShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))
+    const settled = await resolveShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))
     for (const key of settled.accepted) accepted.add(key)
     if (!settled.lost.length) break
     if (!(await persist('open', 'sheetMsg', { noReload: true })))
@@ -109,7 +109,7 @@ async function prepare(ordered: Line[]): Promise<Sent> {
   }
   const billable = lines.filter(line => line.ordered).map(line => ({ ...line, id: line.id! }))
   const inputs = await offlineInputs(billable)
-  const mistyped = mistypedIn(billable, inputs)
+  const mistyped = quantityProblem(billable, inputs)
   if (mistyped) throw refuse(mistyped)
   const isBilledByMaker = billable
     .filter(({ ordered: qty, product_id }) => qty! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
@@ -118,10 +118,10 @@ async function prepare(ordered: Line[]): Promise<Sent> {
     throw refuse(
       `${isBilledByMaker.join(', ')}: OEM product is billed by the manufacturer, so it cannot go on a credit memo. Set it to 0 here.`,
     )
-  return { inputs, paperOf: papers({ inputs, forDelivery: false }) }
+  return { inputs, paperOf: paperMaker({ inputs, forDelivery: false }) }
 }
 
-async function make(sent?: Sent): Promise<Outcome> {
+async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
   const { ACCOUNT: account, VISIT: visit, LINES: sheet } = page
   await stopAtHeld(visit!.id)
   heldCount(visit!.id)
@@ -151,7 +151,7 @@ async function make(sent?: Sent): Promise<Outcome> {
   if (!kept) throw refuse('This device could not keep the documents, so none were made. The count is saved here.')
   await loadHeld()
   await openHeldDocs()
-  const left = ordered.filter(isToAsk).map(({ part_no }) => part_no)
+  const left = ordered.filter(needsRequest).map(({ part_no }) => part_no)
   const unpriced = docs
     .flatMap(doc => doc.lines)
     .filter(({ oem, qty, unit_price }) => !oem && qty > 0 && unit_price === null).length
@@ -168,18 +168,18 @@ async function make(sent?: Sent): Promise<Outcome> {
       .join(' '),
     'ok',
   )
-  return { said: 'Made on this device — see the held documents.', isGood: true }
+  return { message: 'Made on this device — see the held documents.', isGood: true }
 }
 
 /** Makes the call's paper on the device, after a save that could only be held there. A delivery is refused: the warehouse has to receive it. */
-export async function raiseOffline(forDelivery: boolean, sent?: Sent): Promise<Outcome> {
-  if ((forDelivery || !sent) && rnUnheardPaper.has(page.VISIT!.id!)) {
+export async function raiseOffline(forDelivery: boolean, sent?: UnansweredPaper): Promise<Outcome> {
+  if ((forDelivery || !sent) && rnUnansweredPaper.has(page.VISIT!.id!)) {
     throw refuse(
       'No signal, and an earlier try on this call got no answer: its documents may exist already, and the warehouse may have them. ' +
         'The count is saved here — press again when the signal returns.',
     )
   }
-  if (!forDelivery) return make(sent)
+  if (!forDelivery) return holdPaper(sent)
   throw refuse(
     'No signal: Submit for delivery has to reach the warehouse, so it waits for signal. The order is saved on this device. To sign for it now, use Invoice.',
   )

@@ -2,22 +2,22 @@
 // a delivery, and the next document opens. No document is made, and signed ones stay as they are. Special orders not yet requested are sent along.
 import type { Raise, Raised } from '../../data/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
-import { isFree, staysWithRep } from '../paper/standing.ts'
+import { isChangeable, staysWithRep } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
 import type { Paper } from '../state.ts'
 import { raiseOffline } from './offline.ts'
-import { refuse, told } from './outcome.ts'
+import { alreadyTold, refuse } from './outcome.ts'
 
 /** Whether a draft is submitted to the warehouse. Of several drafts of one kind only the first is, because they may bill the same goods. */
 const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.status === 'draft' &&
-  isFree(doc) &&
+  isChangeable(doc) &&
   !staysWithRep(doc) &&
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 
 /** `open`: the unfinished documents, the one to show first. */
-export async function openStanding(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
+export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const going = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
   const docs = open.map(doc => ({ head: { id: doc.id, ...(going.includes(doc) && toWarehouse) } }))
@@ -25,7 +25,7 @@ export async function openStanding(open: Paper[], forDelivery: boolean, requests
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
   // This always throws: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
-  if (!saved?.raised) throw told()
+  if (!saved?.raised) throw alreadyTold()
   const { raised } = saved
   const names = going.map(rnDocTitle).join(' and ')
   if (raised.refused)

@@ -3,7 +3,7 @@ import { callLine, type HeldDocument, type VisitJob } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type PaperInputs } from '../paper/build.ts'
 import { owed } from '../paper/owed.ts'
-import { specialsOf } from '../requests/known.ts'
+import { specialsOf } from '../requests/arrivals.ts'
 import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
@@ -14,7 +14,7 @@ interface Order {
   forDelivery: boolean
 }
 
-export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDocument[] {
+export function paperMaker({ inputs, forDelivery }: Order): (saved: Saved) => HeldDocument[] {
   const ids = new Map<string, string>()
   const idOf = (...what: (string | undefined)[]): string => {
     const name = what.join(' ')
@@ -26,7 +26,7 @@ export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDo
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
-    const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
+    const partNoOfLine = new Map(rows.map(({ id, part_no }) => [id, part_no]))
     // Nothing is taken off here for older paper that bills some of the order: the database does that.
     const due = owed(
       rows.map(({ part_no, ordered }) => ({ part: keyOf(part_no), ordered: Number(ordered) })),
@@ -51,7 +51,7 @@ export function papers({ inputs, forDelivery }: Order): (saved: Saved) => HeldDo
         },
         lines: own.map((line, sort) => ({
           ...line,
-          id: idOf(kind, product_kind, spelled.get(line.visit_line_id!)),
+          id: idOf(kind, product_kind, partNoOfLine.get(line.visit_line_id!)),
           invoice_id: id,
           sort,
         })),

@@ -5,9 +5,9 @@ import { usd } from '../figures.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { eachOf, forgetPrices } from '../pricing.ts'
 import type { Line } from '../state.ts'
-import { told } from './outcome.ts'
+import { alreadyTold } from './outcome.ts'
 
-export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
+export async function confirmPrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
   const moved = billable.flatMap(line => {
     const { part_no, product_id } = line
     const [shown, now] = [eachOf(line), priceBy.get(keyOf(part_no))]
@@ -28,5 +28,5 @@ export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperI
     ].join('\n\n'),
     { ok: 'Generate at the new prices', cancel: 'Stop' },
   )
-  if (!goes) throw told()
+  if (!goes) throw alreadyTold()
 }

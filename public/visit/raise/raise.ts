@@ -3,36 +3,36 @@ import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { mistypedIn, type PaperInputs } from '../paper/build.ts'
+import { quantityProblem, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
-import { leftTo, toRaise } from '../paper/standing.ts'
-import { wordsOf } from '../paper/sync.ts'
-import { isAwaited } from '../requests/known.ts'
+import { handedOverByOther, toRaise } from '../paper/status.ts'
+import { paperNoteOf } from '../paper/save-note.ts'
+import { isAwaited } from '../requests/arrivals.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import type { Short } from '../summary/action.ts'
 import { askToDeliver } from './deliver.ts'
 import { raiseOffline, stopAtHeld } from './offline.ts'
-import { openStanding } from './open.ts'
-import { isDeclined, refuse, Stopped, told, type Outcome } from './outcome.ts'
-import { papers } from './papers.ts'
-import { settlePrices } from './prices.ts'
-import { settleShort } from './short.ts'
+import { openExisting } from './open.ts'
+import { alreadyTold, isDeclined, refuse, Stopped, type Outcome } from './outcome.ts'
+import { paperMaker } from './papers.ts'
+import { confirmPrices } from './prices.ts'
+import { resolveShort } from './short.ts'
 import { otherNote, requestNote, requestsFor, withoutOthers } from './specials.ts'
-import { settleStanding } from './stands.ts'
+import { decideOnExisting } from './existing.ts'
 import { openedOutcome, outcomeOf } from './words.ts'
 
 const isImported =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
   'Its counts and orders are kept as history and still feed reporting.'
 
-const ordered = (): Line[] => page.LINES.filter(line => line.ordered)
+const orderedLines = (): Line[] => page.LINES.filter(line => line.ordered)
 
 /** Stops when the rep has gone to another call meanwhile, with the browser's Back for instance: `page` holds that call's order and paper by now. */
-function stayOn(visit: Visit): void {
-  if (page.VISIT !== visit) throw told()
+function stopIfLeft(visit: Visit): void {
+  if (page.VISIT !== visit) throw alreadyTold()
 }
 
 /**
@@ -40,7 +40,7 @@ function stayOn(visit: Visit): void {
  * store could be billed twice.
  */
 async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
-  const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, ordered()), loadRequests()])
+  const [unread, inputs] = await Promise.all([loadPaper(), paperInputs(account, orderedLines()), loadRequests()])
   const why =
     (unread && `Could not read this call's documents: ${unread}`) ??
     (inputs.error && `Could not read the prices and account details for the invoice: ${inputs.error}`) ??
@@ -54,20 +54,20 @@ async function read(account: Account): Promise<{ inputs: PaperInputs; why: strin
  */
 async function readOrSave(visit: Visit, account: Account): Promise<PaperInputs | null> {
   let { inputs, why } = await read(account)
-  stayOn(visit)
+  stopIfLeft(visit)
   const { priceBy, prodBy } = inputs
-  const isJoining = ordered().some(
+  const isJoining = orderedLines().some(
     ({ newShelf, part_no, product_id }) =>
       newShelf && !priceBy.has(keyOf(part_no)) && !prodBy.get(product_id ?? '')?.oem,
   )
   if (!why && (page.READONLY || !isJoining)) return inputs
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
-    if (!saved) throw told()
+    if (!saved) throw alreadyTold()
     if (saved.isHeld) return null
   }
   ;({ inputs, why } = await read(account))
-  stayOn(visit)
+  stopIfLeft(visit)
   if (why) throw refuse(why)
   return inputs
 }
@@ -83,9 +83,9 @@ function refuseOemReturns(parts: string[]): void {
 }
 
 /** Refuses an order that can't become paper: an empty one, a mistyped quantity, a returned OEM part. */
-function check(lines: Line[], inputs: PaperInputs): void {
+function refuseBadOrder(lines: Line[], inputs: PaperInputs): void {
   if (!lines.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
-  const mistyped = mistypedIn(
+  const mistyped = quantityProblem(
     lines.map(line => ({ ...line, id: line.id ?? '' })),
     inputs,
   )
@@ -97,8 +97,8 @@ function check(lines: Line[], inputs: PaperInputs): void {
   )
 }
 
-const allLost = (lost: Short[]): Outcome => ({
-  said: `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
+const allLostOutcome = (lost: Short[]): Outcome => ({
+  message: `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
   isGood: true,
 })
 
@@ -128,76 +128,76 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (visit.source === 'import') throw refuse(isImported)
   if (!page.READONLY && !boxOf('visitDate').value) {
     tell('sheetMsg', 'A date of call is needed.')
-    throw told()
+    throw alreadyTold()
   }
   const inputs = await readOrSave(visit, account)
   if (!inputs) return raiseOffline(forDelivery)
   if (forDelivery) await askToDeliver(inputs)
-  const { beside, open } = await settleStanding(forDelivery).catch(async error => {
+  const { beside, open } = await decideOnExisting(forDelivery).catch(async error => {
     // The rep has chosen to keep the existing paper: the call is saved all the same.
     if (isDeclined(error) && !page.READONLY) await persist('open', 'sheetMsg', { noReload: true })
     throw error
   })
-  stayOn(visit)
+  stopIfLeft(visit)
   const { billed, asked } = toRaise(forDelivery)
   const requests = requestsFor(visit, asked, inputs)
   const before = page.PAPER
   if (open) {
-    const raised = withoutOthers(await openStanding(open, forDelivery, requests), ordered(), forDelivery)
-    return openedOutcome(raised, before, requestNote(asked, raised), otherNote(ordered(), forDelivery))
+    const raised = withoutOthers(await openExisting(open, forDelivery, requests), orderedLines(), forDelivery)
+    return openedOutcome(raised, before, requestNote(asked, raised), otherNote(orderedLines(), forDelivery))
   }
 
   // From here on, if a check or the rep stops the paper, the call is still saved and its special orders are requested.
   let stopped: Stopped | null = null
   let billable: Line[] = []
   let lost: Short[] = []
-  const awaited = ordered().filter(line => isAwaited(line, forDelivery))
+  const awaited = orderedLines().filter(line => isAwaited(line, forDelivery))
   try {
     // Lines that existing paper bills are left out: the rep was asked about them when it was made. Only a second set (`beside`) bills them again.
-    billable = beside.length ? ordered().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)
-    check([...billable, ...awaited], inputs)
+    billable = beside.length ? orderedLines().filter(line => !awaited.includes(line)) : billed.map(({ line }) => line)
+    refuseBadOrder([...billable, ...awaited], inputs)
     if (!forDelivery) {
-      ;({ lost } = await settleShort(billable))
+      ;({ lost } = await resolveShort(billable))
       billable = billable.filter(line => line.ordered)
     }
-    await settlePrices(billable, inputs)
+    await confirmPrices(billable, inputs)
   } catch (error) {
     if (!(error instanceof Stopped)) throw error
     stopped = error
   }
-  stayOn(visit)
+  stopIfLeft(visit)
   tell('sumMsg', 'Raising…', 'busy')
-  const make = papers({ inputs, forDelivery })
+  const make = paperMaker({ inputs, forDelivery })
   const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
-  if (!page.READONLY && !saved) throw told()
+  if (!page.READONLY && !saved) throw alreadyTold()
   const isAllLost = lost.length > 0 && !billable.length
   if (saved?.isHeld) {
     if (stopped) throw stopped
-    return isAllLost ? allLost(lost) : raiseOffline(forDelivery, { inputs, paperOf: make })
+    return isAllLost ? allLostOutcome(lost) : raiseOffline(forDelivery, { inputs, paperOf: make })
   }
   const isChanged = !stopped || lost.length > 0 || requests.length > 0
   const answer = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
-  const raised = answer && withoutOthers(answer, ordered(), forDelivery)
+  const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
   // Without a document to open the rep stays on the summary, which shows the new requests.
   if (requests.length && !raised?.paper) await loadRequests()
-  if (stopped || !raised) throw stopped ?? told()
-  if (isAllLost) return allLost(lost)
-  const unbilled = awaited.filter(line => leftTo(line, forDelivery) < line.ordered!)
+  if (stopped || !raised) throw stopped ?? alreadyTold()
+  if (isAllLost) return allLostOutcome(lost)
+  const unbilled = awaited.filter(line => handedOverByOther(line, forDelivery) < line.ordered!)
   const note =
     requestNote(
-      ordered().flatMap(
+      orderedLines().flatMap(
         line => asked.find(one => one.line === line) ?? (unbilled.includes(line) ? { line, qty: 0 } : []),
       ),
       raised,
-    ) + otherNote(ordered(), forDelivery)
+    ) + otherNote(orderedLines(), forDelivery)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
-    const { note: fixed, failed } = wordsOf(raised.followed)
+    const { note: fixed, failed } = paperNoteOf(raised.followed)
     const why = before.length
       ? 'Everything else is already on a document'
       : 'Only special orders were on this call, so there is no invoice to raise'
-    return { said: `${why}.${note}${fixed}`, isGood: !failed }
+    return { message: `${why}.${note}${fixed}`, isGood: !failed }
   }
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
@@ -209,9 +209,9 @@ export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | nul
   } catch (error) {
     // A finished call is not saved, so `sheetMsg` says nothing about it, and the answer is an empty message.
     if (error instanceof Stopped) {
-      if (error.said === null && !page.READONLY) return null
-      return { said: error.said ?? '', isGood: false }
+      if (error.message === null && !page.READONLY) return null
+      return { message: error.message ?? '', isGood: false }
     }
-    return { said: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
+    return { message: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
   }
 }

@@ -1,10 +1,10 @@
 // Asks the rep about each part of which the van holds less than was ordered: invoice it anyway, or record the missing ones as a lost sale.
-import { closeModal, exactly, openModal, tidy } from '../../session/index.ts'
+import { closeModal, openModal, tidy, toThousandth } from '../../session/index.ts'
 import { $, assign, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
-import { isTooShort, toCount } from '../sheet/van.ts'
+import { countHint, isTooShort } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import type { Short } from '../summary/action.ts'
 import { shortLines } from '../summary/totals.ts'
@@ -25,7 +25,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
         }><span>${words}</span></label>`
       return html`<fieldset><legend><b>${part_no}</b> — short ${tidy(by)} on the van</legend>
       ${choice('lost', `Lost sale — take ${tidy(by)} off and record it`, !mayGo)}
-      ${mayGo ? choice('invoice', 'Invoice it anyway', true) : html`<p class="muted">more than the ${page.ALLOW_SHORT} the distributor allows short — ${toCount()} to invoice it</p>`}
+      ${mayGo ? choice('invoice', 'Invoice it anyway', true) : html`<p class="muted">more than the ${page.ALLOW_SHORT} the distributor allows short — ${countHint()} to invoice it</p>`}
     </fieldset>`
     })}`,
   )
@@ -49,7 +49,7 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
 }
 
 /** Takes lost sales off the order and records them on its lines. `isSettled`: parts that the rep was asked about before. */
-export async function settleShort(
+export async function resolveShort(
   lines: Line[],
   isSettled: (line: Short) => boolean = () => false,
 ): Promise<{ lost: Short[]; accepted: string[] }> {
@@ -66,8 +66,8 @@ export async function settleShort(
     const line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))!
     assign(line, {
       // 1 - 0.7 is slightly more than 0.3 in floating point: without rounding the call would owe that rest for good.
-      ordered: exactly(Math.max(0, Number(line.ordered) - by)) || null,
-      lost_qty: exactly(Number(line.lost_qty ?? 0) + by),
+      ordered: toThousandth(Math.max(0, Number(line.ordered) - by)) || null,
+      lost_qty: toThousandth(Number(line.lost_qty ?? 0) + by),
       lost_unit_value: unitValueOf(line),
       edited: true,
     })

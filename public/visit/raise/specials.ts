@@ -3,8 +3,8 @@ import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { PaperInputs } from '../paper/build.ts'
-import { leftTo, type Owed } from '../paper/standing.ts'
-import { wordsFor } from '../requests/words.ts'
+import { handedOverByOther, type Owed } from '../paper/status.ts'
+import { requestStatusWords } from '../requests/words.ts'
 import { distributorOf, page, type Line, type Visit } from '../state.ts'
 
 /** The requests for what is ordered and was not requested yet. If the call has an open request for the part, the database adds the quantity to it. */
@@ -25,9 +25,9 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
   })
 
 /** Special orders that have arrived, but lie where this paper can't bill them: on the van for a delivery, else in the warehouse. Each as `2 × S`. */
-const others = (lines: Line[], forDelivery: boolean): string[] =>
+const handedByOther = (lines: Line[], forDelivery: boolean): string[] =>
   lines
-    .map(line => ({ line, qty: leftTo(line, forDelivery) }))
+    .map(line => ({ line, qty: handedOverByOther(line, forDelivery) }))
     .filter(({ qty }) => qty > 0)
     .map(({ line, qty }) => `${tidy(qty)} × ${line.part_no}`)
 
@@ -36,7 +36,7 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
   const goes = forDelivery
     ? 'on your van: that goes on your own invoice.'
     : 'in the warehouse: Submit for delivery sends that.'
-  return others(lines, forDelivery)
+  return handedByOther(lines, forDelivery)
     .map(one => ` ${one} ${goes}`)
     .join('')
 }
@@ -48,7 +48,7 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
 export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
   const { followed } = raised
   if (!followed) return raised
-  const told = others(lines, forDelivery)
+  const told = handedByOther(lines, forDelivery)
   return { ...raised, followed: { ...followed, missing: followed.missing.filter(one => !told.includes(one)) } }
 }
 
@@ -62,7 +62,7 @@ export function requestNote(awaited: Pick<Owed, 'line' | 'qty'>[], { requests }:
     const request = qty && requests.find(one => one.part_no === line.part_no)
     if (request) return `${tidy(qty)} × ${line.part_no} ${request.said}`
     const { qty: before = line.ordered, status = 'fulfilled' } = page.REQS.get(keyOf(line.part_no)) ?? {}
-    return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : wordsFor(status)}`
+    return `${tidy(Number(before))} × ${line.part_no} ${['requested', 'approved'].includes(status) ? 'already requested' : requestStatusWords(status)}`
   })
   return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }

@@ -1,8 +1,8 @@
 // The buttons Invoice and Submit for delivery, below a call's summary.
-import { acting, tell } from '../../page/index.ts'
+import { tell, withViewLocked } from '../../page/index.ts'
 import { $, tab } from '../../theme/index.ts'
 import { forgetArrivedAt } from '../list/load.ts'
-import { goToDoc } from '../paper/standing.ts'
+import { goToDoc } from '../paper/status.ts'
 import { page } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
 import { backToSheet } from '../summary/open.ts'
@@ -13,14 +13,14 @@ import { raiseInvoices } from './raise.ts'
 /** True while paper is being made: a second press would make a second set. */
 let isRaising = false
 
-async function run(forDelivery: boolean): Promise<void> {
+async function raisePaper(forDelivery: boolean): Promise<void> {
   // Pressing the button also leaves the box that was typed in. If that put the last line to 0, the summary is empty and has closed.
   if (isRaising || !isShowing('sum')) return
   isRaising = true
   tell('sheetMsg', '')
   const at = page.ACCOUNT
   // The summary is locked meanwhile: what is typed now would be missing on the paper.
-  const outcome = await acting('v-sum', () => raiseInvoices(forDelivery)).finally(() => {
+  const outcome = await withViewLocked('v-sum', () => raiseInvoices(forDelivery)).finally(() => {
     isRaising = false
   })
   // The rep may have gone to another store meanwhile, with the browser's Back for instance.
@@ -29,14 +29,14 @@ async function run(forDelivery: boolean): Promise<void> {
     forgetArrivedAt(at!.id)
     // The document's own page draws this copy at once, and then reads the document anew.
     tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: outcome.paper }))
-    return goToDoc(outcome.paper.doc.id, outcome.said)
+    return goToDoc(outcome.paper.doc.id, outcome.message)
   }
   if (!isShowing('sum')) return
-  if (outcome?.said === '') return tell('sumMsg', '')
+  if (outcome?.message === '') return tell('sumMsg', '')
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
   // Without an outcome `sheetMsg` says what happened. That may be good news: the rep has declined the paper, and the call was saved.
   const isGood = outcome ? outcome.isGood : $('sheetMsg').matches('.ok')
-  const said = [outcome?.said ?? why, isGood ? 'ok' : 'bad'] as const
+  const said = [outcome?.message ?? why, isGood ? 'ok' : 'bad'] as const
   // Lost sales may have left the order. If nothing is ordered any more, the rep goes back to the sheet.
   if (sortOrder()) {
     renderSummary()
@@ -47,6 +47,6 @@ async function run(forDelivery: boolean): Promise<void> {
 }
 
 export function wireRaise(): void {
-  $('sumInvoice').addEventListener('click', () => void run(false))
-  $('sumDeliver').addEventListener('click', () => void run(true))
+  $('sumInvoice').addEventListener('click', () => void raisePaper(false))
+  $('sumDeliver').addEventListener('click', () => void raisePaper(true))
 }

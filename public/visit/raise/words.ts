@@ -4,14 +4,14 @@ import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted, grouped } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
-import { isAgain } from '../paper/owed.ts'
-import { unaskedWords, wordsOf } from '../paper/sync.ts'
-import { arrivedFor } from '../requests/known.ts'
+import { isBesideOlder } from '../paper/owed.ts'
+import { paperNoteOf, unaskedWords } from '../paper/save-note.ts'
+import { arrivedFor } from '../requests/arrivals.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Invoice, 3 lines, $120.00 (1 with no price: P12) */
-function described({ kind, product_kind, lines }: CallPaper): string {
+function docWords({ kind, product_kind, lines }: CallPaper): string {
   const n = counted(lines.length, 'line')
   if (kind === 'oem') return `OEM slip, ${n}`
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
@@ -49,7 +49,7 @@ const shortWords = (docs: Raised['docs'] = []): string =>
  * about special orders and about parts that somebody else hands over.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
-  const { note, failed } = wordsOf(followed && { ...followed, unasked: [] })
+  const { note, failed } = paperNoteOf(followed && { ...followed, unasked: [] })
   const lacks = shortWords(docs) + left
   const agrees = !failed && !followed?.several.length && !followed?.missing.length && !lacks
   const sent = docs
@@ -58,13 +58,13 @@ export function openedOutcome({ docs = [], followed, paper }: Raised, before: Pa
     .map(rnDocTitle)
   const said = sent.length
     ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
-    : docs.some(({ id }) => before.some(doc => doc.id === id && isAgain(doc, before)))
+    : docs.some(({ id }) => before.some(doc => doc.id === id && isBesideOlder(doc, before)))
       ? `Saved. The second set of documents stays as it was raised.${note}`
       : agrees
         ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
         : `Saved.${note}`
   const still = followed?.unasked.length ? ` ${unaskedWords(followed.unasked)}` : ''
-  return { said: `${said}${asked}${lacks}${still}`, isGood: true, paper }
+  return { message: `${said}${asked}${lacks}${still}`, isGood: true, paper }
 }
 
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
@@ -77,17 +77,17 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
   // A document that had no lines before counts as made now: an earlier press was cut off before they were written.
   const isMade = ({ id, made, doc }: (typeof all)[number]) =>
     made || (doc.lines.length > 0 && before.some(one => one.id === id && !one.line_count))
-  const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
-  const changed = stood.filter(({ changes }) => changes?.length)
+  const [made, existing] = [all.filter(isMade), all.filter(one => !isMade(one))]
+  const changed = existing.filter(({ changes }) => changes?.length)
   const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
-  const updated = followed ? wordsOf({ ...followed, docs: others! }).note : ''
-  const stands = stood
+  const updated = followed ? paperNoteOf({ ...followed, docs: others! }).note : ''
+  const existingWords = existing
     .filter(one => !changed.includes(one))
     .map(({ doc }) => {
       const were = doc.lines.length === 1 ? 'was' : 'were'
       return `the ${rnDocName(doc)} already stands for this call (${doc.status}), so its ${counted(doc.lines.length, 'line')} ${were} not raised again`
     })
-  const rest = `${stands.length ? ` ${capital(stands.join('; '))}.` : ''}${updated}${note}`
+  const rest = `${existingWords.length ? ` ${capital(existingWords.join('; '))}.` : ''}${updated}${note}`
 
   if (made.length) {
     const credit =
@@ -97,13 +97,13 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     const billed = made.flatMap(({ doc }) => doc.lines)
     const how = forDelivery ? 'Sent to the warehouse' : 'Generated'
     return {
-      said: `${how} — ${made.map(({ doc }) => described(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable, billed)}`,
+      message: `${how} — ${made.map(({ doc }) => docWords(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable, billed)}`,
       isGood: true,
       paper,
     }
   }
-  if (!stood.length || stood.some(({ changes }) => !changes))
-    return { said: `Nothing new to raise.${rest}`, isGood: true }
+  if (!existing.length || existing.some(({ changes }) => !changes))
+    return { message: `Nothing new to raise.${rest}`, isGood: true }
   return openedOutcome(raised, before, note)
 }
 

@@ -1,12 +1,12 @@
 // Puts special orders that have arrived onto the call's order, and takes those off that the store has turned down.
 import { inDoubt } from '../../data/index.ts'
-import { exactly, rnCanonRow } from '../../session/index.ts'
+import { rnCanonRow, toThousandth } from '../../session/index.ts'
 import { assign, grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { looseLine, suggestedOrder } from '../lines.ts'
-import { isLocked, owedOf } from '../paper/standing.ts'
+import { offShelfLine, suggestedOrder } from '../lines.ts'
+import { isLocked, owedOf } from '../paper/status.ts'
 import { page, type Arrival, type Line } from '../state.ts'
-import { arrivals } from './known.ts'
+import { arrivals } from './arrivals.ts'
 
 /**
  * Orders arrived parts of which nothing is ordered yet. A saved 0 stays, because the rep has decided so. To be called before `markSheetSaved`, or it
@@ -25,7 +25,7 @@ export function arrivedFill(): void {
     const product = rnCanonRow(part_no)
     const label = description ?? product?.description ?? null
     page.LINES.push({
-      ...looseLine(product?.part_no ?? part_no, product?.id ?? null, label, page.LINES.length),
+      ...offShelfLine(product?.part_no ?? part_no, product?.id ?? null, label, page.LINES.length),
       ...filled,
       edited: true,
     })
@@ -38,28 +38,29 @@ const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) =>
  * Takes goods that the store has turned down off its order, as far as no other goods or documents serve that. A part that vans carry only comes off
  * if the shelf doesn't need it.
  */
-export function takeOff(
+export function takeOffOrder(
   gone: Arrival[],
   order = (line: Line, ordered: number): void =>
     void assign(line, isSpecial(line) ? { ordered, edited: true } : { ordered: ordered || null, edited: false }),
 ): void {
   const saved = (page.VISIT?.known?.rows ?? []) as Partial<Line>[]
-  for (const [key, its] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
+  for (const [key, orders] of grouped(gone, ({ part_no }) => keyOf(part_no))) {
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
     for (const line of lines) line.arrivedFill = 0
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
-    let rest = lines.some(isSpecial) || (ordered === unitsOf(its) && !lines.some(suggestedOrder)) ? unitsOf(its) : 0
+    let rest =
+      lines.some(isSpecial) || (ordered === unitsOf(orders) && !lines.some(suggestedOrder)) ? unitsOf(orders) : 0
     // As though the turn-down were approved already.
     const arrived = page.ARRIVED.map(one =>
-      its.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
+      orders.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )
-    const anew = page.PAPER.filter(({ id }) => its.some(({ invoice_id }) => invoice_id === id))
+    const anew = page.PAPER.filter(({ id }) => orders.some(({ invoice_id }) => invoice_id === id))
     const left = owedOf(lines, anew, undefined, arrived)
     for (const { line, qty, isAwaited } of left) {
       const off = isAwaited === isSpecial(line) ? Math.min(rest, qty) : 0
       rest -= off
       if (!off) continue
-      order(line, exactly(line.ordered! - off))
+      order(line, toThousandth(line.ordered! - off))
       // The server still has the old order. If the rep types the same again, it has to count as a change.
       for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
@@ -67,11 +68,11 @@ export function takeOff(
 }
 
 /** Runs when goods are turned down while the sheet is open. Where `arrivedFill` had ordered them, the order follows the shelf again. */
-export function arrivedLeave(gone: Arrival[]): void {
+export function takeOffUnwanted(gone: Arrival[]): void {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
   const filled = page.LINES.filter(
     line => line.arrivedFill && line.ordered === line.arrivedFill && !wanted.has(keyOf(line.part_no)),
   )
   for (const line of filled) assign(line, { ordered: suggestedOrder(line), arrivedFill: 0, edited: false })
-  takeOff(gone.filter(({ part_no }) => !filled.some(line => keyOf(line.part_no) === keyOf(part_no))))
+  takeOffOrder(gone.filter(({ part_no }) => !filled.some(line => keyOf(line.part_no) === keyOf(part_no))))
 }

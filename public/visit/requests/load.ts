@@ -6,8 +6,8 @@ import { assign } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { markSheetSaved, sheetChanged } from '../draft.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
-import { arrivedLeave } from './fill.ts'
-import { isClosed, isOff } from './known.ts'
+import { takeOffUnwanted } from './fill.ts'
+import { isTurnDownApproved, wasTurnedDownSince } from './arrivals.ts'
 
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
@@ -17,7 +17,7 @@ interface Requests {
   requests: SpecialOrder[]
   asked: Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[]
   /** When the store last turned a special order down, by the database's clock; null when that could not be read. */
-  heard: string | null
+  lastTurndown: string | null
   error: string | null
 }
 
@@ -55,7 +55,7 @@ export async function readRequests(account: string, visit: string | null): Promi
       part_no,
       qty: ['declined', 'revoked'].includes(status) ? Infinity : qty,
     })),
-    heard: moments ? (moments.sort().at(-1) ?? NEVER) : null,
+    lastTurndown: moments ? (moments.sort().at(-1) ?? NEVER) : null,
     error: isLive(all) ? null : (all.error?.message ?? 'No signal.'),
   }
 }
@@ -64,12 +64,12 @@ export async function readRequests(account: string, visit: string | null): Promi
  * Puts the answer onto `page`. If it could not be read, the known arrivals stay: an arrived part that was left off the invoice would be requested
  * again. Only what the store has turned down is taken from the device's copy.
  */
-export function keepRequests({ arrived, requests, asked, heard, error }: Requests): void {
+export function keepRequests({ arrived, requests, asked, lastTurndown, error }: Requests): void {
   page.REQS_ERROR = error
-  page.HEARD_UNTIL = heard ?? page.HEARD_UNTIL
+  page.HEARD_UNTIL = lastTurndown ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
   // Goods that were turned down for good are only mentioned on a sheet that had them.
-  const told = arrived.filter(one => !isClosed(one) || isOff(one) || known.has(one.id))
+  const told = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
   const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
   page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]
@@ -85,6 +85,6 @@ export async function loadRequests(): Promise<void> {
   if (page.READONLY) return
   // The rep has changed nothing, so a sheet that was saved still counts as saved.
   const isSaved = !sheetChanged()
-  arrivedLeave(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
+  takeOffUnwanted(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
   if (isSaved) markSheetSaved()
 }

@@ -3,9 +3,9 @@ import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Line } from '../state.ts'
-import { arrivedFor, awayFor, isClosed } from './known.ts'
+import { arrivedFor, awayFor, isTurnDownApproved } from './arrivals.ts'
 
-export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
+export const requestStatusWords = (status: string) => RN_REQ_WORDS[status] ?? status
 
 /** What stands under a line of the summary about its request. */
 export function reqLine(line: Line): Markup {
@@ -13,7 +13,7 @@ export function reqLine(line: Line): Markup {
   const request = page.REQS.get(keyOf(line.part_no))
   if (request) {
     const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
-    return html`Requested ${usDayAt(request.requested_at)} — ${tidy(Number(request.qty))} — ${wordsFor(request.status)}
+    return html`Requested ${usDayAt(request.requested_at)} — ${tidy(Number(request.qty))} — ${requestStatusWords(request.status)}
       ${
         request.status === 'requested' &&
         !page.READONLY &&
@@ -23,7 +23,7 @@ export function reqLine(line: Line): Markup {
       }`
   }
   const away = awayFor(line)
-  const isOnItsWay = away && (page.READONLY || !isClosed(away))
+  const isOnItsWay = away && (page.READONLY || !isTurnDownApproved(away))
   if (isOnItsWay || page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
   return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
     line.ordered,

@@ -1,24 +1,24 @@
 // The Cancel button of a call. It closes a finished call, throws away one that was never saved, and asks what to do with a saved one. A call can't be
 // discarded when any of its paper is signed or handed over.
-import { rnDropCall, rnKeepGone } from '../../data/index.ts'
-import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
+import { rnDropCall, rnKeepDiscarded } from '../../data/index.ts'
+import { askChoice, client, deleteRefusal, tell, withViewLocked, type Choice } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 import { assign, counted, device, html, parsed, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
 import { drawState } from '../call/head.ts'
 import { openAccount } from '../call/open.ts'
-import { clearPaper, named, visitPaper, type Doc, type VisitPaper } from '../call/papers.ts'
+import { clearPaper, docNames, visitPaper, type Doc, type VisitPaper } from '../call/papers.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
-import { clockOf, laterThan, mdOf } from '../figures.ts'
+import { clockOf, mdOf, momentAfterSave } from '../figures.ts'
 import { forgetHeld, heldVisitJob } from '../held/jobs.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { loadPaper } from '../paper/load.ts'
-import { goToDoc } from '../paper/standing.ts'
+import { goToDoc } from '../paper/status.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
-import { saving } from './persist.ts'
+import { lastSaveOf } from './persist.ts'
 
 interface Cancelled {
   id: string
@@ -34,7 +34,7 @@ interface Place {
   isThere: () => boolean
 }
 
-async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
+async function leaveCall({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
   await rnDropCall(client, account_id, id)
   if (fromSheet && isThere()) assign(page, { VISIT: null, LINES: [] })
@@ -50,7 +50,7 @@ async function readAgain({ fromSheet, isThere }: Place): Promise<void> {
   renderSheet()
 }
 
-const sayer =
+const messageFor =
   ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>
   (words: string) => {
     if (isThere()) tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
@@ -65,17 +65,18 @@ const isOnlyHere = (id: string, fromSheet: boolean) =>
  * The calls that a rep has begun to discard. If an answer was lost on the way, such a call may still exist with all of its paper void. It can be
  * discarded again, where any other call with void paper can only be completed.
  */
-const begun = {
+const discarding = {
   all: () => parsed<string[]>(device.read('rn.discarding')) ?? [],
-  note: (id: string) => device.write('rn.discarding', JSON.stringify([...begun.all().filter(one => one !== id), id])),
-  forget: (id: string) => device.write('rn.discarding', JSON.stringify(begun.all().filter(one => one !== id))),
+  note: (id: string) =>
+    device.write('rn.discarding', JSON.stringify([...discarding.all().filter(one => one !== id), id])),
+  forget: (id: string) => device.write('rn.discarding', JSON.stringify(discarding.all().filter(one => one !== id))),
 }
 
-async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: VisitPaper): Promise<void> {
+async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt }: VisitPaper): Promise<void> {
   const { id, visit_date } = visit
-  const say = sayer(visit, place)
-  if (live.length) begun.note(id)
-  const { gone, kept } = await clearPaper(live)
+  const say = messageFor(visit, place)
+  if (removable.length) discarding.note(id)
+  const { gone, kept } = await clearPaper(removable)
   if (kept.length) {
     await readAgain(place)
     return say(
@@ -87,7 +88,7 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
   // oxlint-disable-next-line fieldhand/one-way -- discards a call that nobody has saved since the rep was asked
   const asked = table().delete().eq('id', id)
   const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
-  const refused = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
+  const refused = await deleteRefusal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   const problem = refused && savedAt && answer.data ? 'The call has changed since you opened it.' : refused
   if (problem && !(onlyHere && !answer.status)) {
     await readAgain(place)
@@ -95,11 +96,11 @@ async function discardVisit(visit: Cancelled, place: Place, { live, savedAt }: V
       `Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`,
     )
   }
-  begun.forget(id)
-  await rnKeepGone(client, id)
+  discarding.forget(id)
+  await rnKeepDiscarded(client, id)
   // The held count goes last: until the server has deleted the call, it is the newest state of it.
   const wasHeld = await forgetHeld(id, true)
-  await leave(visit, place)
+  await leaveCall(visit, place)
   tell(
     'pickMsg',
     `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
@@ -115,12 +116,12 @@ async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
   const { id } = visit
   const table = () => client.from('rn_visits')
   const answer = await table()
-    .update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) })
+    .update({ status: 'complete', updated_at: momentAfterSave(visitWith(id)?.updated_at) })
     .eq('id', id)
     .eq('status', 'open')
     .select('status')
   const problem =
-    (await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))) ??
+    (await deleteRefusal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))) ??
     // If somebody has made paper for the call meanwhile, the database keeps it open.
     (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed since you opened it.' : null)
   if (problem) {
@@ -128,16 +129,16 @@ async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
     return loadAll()
   }
   await forgetHeld(id)
-  await leave(visit, place)
+  await leaveCall(visit, place)
 }
 
-const stay: Choice<'stay'> = { answer: 'stay', words: 'Leave it in progress', cls: 'go' }
-const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the documents', cls })
+const stayChoice: Choice<'stay'> = { answer: 'stay', words: 'Leave it in progress', cls: 'go' }
+const openChoice = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the documents', cls })
 
 const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
 /** Says what happens to a call's special orders when the call is discarded. */
-function askedFor(asked: VisitPaper['asked']): string {
+function requestWords(asked: VisitPaper['requested']): string {
   const partsOf = (status: string) =>
     asked
       .filter(one => one.status === status)
@@ -149,9 +150,9 @@ function askedFor(asked: VisitPaper['asked']): string {
 }
 
 /** Says why a call stays in progress although its goods were handed over. */
-function goesOn({ docs, live, owes }: VisitPaper): Markup {
+function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
   // `owes` comes from the server, which doesn't know held documents.
-  if (live.length || !owes.length || docs.some(({ isHeld }) => isHeld))
+  if (removable.length || !owes.length || docs.some(({ isHeld }) => isHeld))
     return html`The visit stays in progress until every document is signed — or voided from its own page, if it was raised in error.`
   const parts = owes.map(({ part_no, qty }) => `${part_no} × ${tidy(Math.abs(qty))}`).join(', ')
   return html`<b>${parts}</b> ${owes.length === 1 ? 'is' : 'are'} on no document yet: the visit stays in progress until that is invoiced, or taken
@@ -159,32 +160,32 @@ function goesOn({ docs, live, owes }: VisitPaper): Markup {
 }
 
 function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
-  const { docs, live, handed, asked, lines, savedAt } = paper
+  const { docs, removable, final, requested, lines, savedAt } = paper
   const { updated_at: known } = visit
   const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
-  const since = html`${askedFor(asked)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
-  if (handed.length) {
+  const since = html`${requestWords(requested)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
+  if (final.length) {
     return askChoice(
       'This call has paper on it',
-      html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
-      visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}${goesOn(paper)}`,
-      [open('go')],
+      html`<b>${docNames(final)}</b> ${isOrAre(final)} signed for or delivered — the goods changed hands, so this
+      visit cannot be discarded. ${removable.length > 0 && html`<b>${docNames(removable)}</b> ${isOrAre(removable)} still open. `}${whyInProgress(paper)}`,
+      [openChoice('go')],
     )
   }
-  if (live.length) {
+  if (removable.length) {
     return askChoice(
       'This call has paper on it',
-      html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
-      ${live.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${live.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
+      html`Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
+      ${removable.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${removable.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
       submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${since}`,
       [
-        ...(fromSheet ? [stay] : []),
-        open(),
+        ...(fromSheet ? [stayChoice] : []),
+        openChoice(),
         { answer: 'discard', words: 'Discard the visit and void its paper', cls: 'danger' },
       ],
     )
   }
-  if (docs.length && !begun.all().includes(visit.id)) {
+  if (docs.length && !discarding.all().includes(visit.id)) {
     const owed = (fromSheet ? page.LINES : lines)
       .filter(line => line.ordered)
       .map(line => `${line.part_no} × ${tidy(line.ordered)}`)
@@ -194,8 +195,8 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
       html`${counted(docs.length, 'document')} on file, all voided — ${owed ? html`and nothing bills <b>${owed}</b>` : 'nothing is waiting'}. The paper stays on
       file either way; marking the visit complete just takes it out of In progress.`,
       [
-        ...(owed && fromSheet ? [stay] : []),
-        { answer: 'complete', words: 'Mark the visit complete', ...(owed ? { costs: true } : { cls: 'go' }) },
+        ...(owed && fromSheet ? [stayChoice] : []),
+        { answer: 'complete', words: 'Mark the visit complete', ...(owed ? { isCostly: true } : { cls: 'go' }) },
       ],
     )
   }
@@ -204,13 +205,13 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
     html`Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
     counted on it</b>, and cannot be undone.${since}`,
-    [...(fromSheet ? [stay] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
+    [...(fromSheet ? [stayChoice] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
   )
 }
 
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
   const place = { fromSheet, isThere: asking() }
-  await saving(visit.account_id)
+  await lastSaveOf(visit.account_id)
   const paper = await visitPaper(visit.id)
   // The question doesn't name the store: a rep who has gone elsewhere would take it for one about another call.
   if (!place.isThere()) return
@@ -219,14 +220,14 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   }
   const answer = await askAbout(visit, fromSheet, paper)
   if (answer === 'stay') backToPick()
-  if (answer === 'open') await openPaper(visit, paper.live[0] ?? paper.handed[0]!)
+  if (answer === 'open') await openPaper(visit, paper.removable[0] ?? paper.final[0]!)
   const act =
     answer === 'complete'
       ? () => completeVisit(visit, place)
       : answer === 'discard'
         ? () => discardVisit(visit, place, paper)
         : null
-  if (act) await (fromSheet ? acting('v-sheet', act) : act())
+  if (act) await (fromSheet ? withViewLocked('v-sheet', act) : act())
 }
 
 async function openPaper({ id, account_id }: Cancelled, doc: Doc): Promise<void> {
@@ -239,7 +240,7 @@ export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
   if (page.READONLY) return account ? showHistory(account.id) : backToPick()
   const isThere = asking()
-  if (account) await saving(account.id)
+  if (account) await lastSaveOf(account.id)
   if (!visit || !isThere()) return
   const { id, account_id, visit_date } = visit
   if (id) return cancelSavedVisit({ id, account_id, visit_date, updated_at: visit.known?.at ?? null }, true)

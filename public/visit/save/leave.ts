@@ -1,5 +1,5 @@
 // A rep who leaves a call's sheet with unsaved work is asked first, whichever way they leave.
-import { askChoice, guard, linkAway } from '../../page/index.ts'
+import { askChoice, guardUnsavedWork, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, device, html } from '../../theme/index.ts'
 import { draftFlush, draftKeep, sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
@@ -11,7 +11,7 @@ import { persist } from './persist.ts'
 async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   draftFlush()
-  const isKept = device.holds(`rn.draft.${page.ACCOUNT?.id}`)
+  const isKept = device.isStored(`rn.draft.${page.ACCOUNT?.id}`)
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
   const kept = html`<b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open
     ${page.ACCOUNT?.name} again, and nothing is on the server until you save.`
@@ -58,6 +58,6 @@ export function wireLeave(): void {
     },
     true,
   )
-  guard({ isDirty: sheetDirty, ask: mayGo })
+  guardUnsavedWork({ isDirty: sheetDirty, ask: mayGo })
   $('v-sheet').addEventListener('submit', event => event.preventDefault())
 }

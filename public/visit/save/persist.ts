@@ -9,8 +9,8 @@ import {
   rnPaperCopy,
   rnSendVisitJob,
   rnTrueNow,
-  withHeld,
-  withoutGone,
+  withHeldCount,
+  withoutHeldShelf,
   type HeldVisit,
   type Raise,
   type Raised,
@@ -18,16 +18,16 @@ import {
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from '../call/job.ts'
-import { freshenCopy } from '../call/read.ts'
+import { buildJob, labelOf, shelfOf, takeIdsOf, type VisitJob } from '../call/job.ts'
+import { renewCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { metWords } from '../clashes.ts'
+import { clashWords } from '../clashes.ts'
 import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../held/jobs.ts'
 import { orderDiffers } from '../held/order.ts'
 import { loadAll } from '../list/list.ts'
-import { freePaper } from '../paper/standing.ts'
-import { wordsOf, type Synced } from '../paper/sync.ts'
+import { freePaper } from '../paper/status.ts'
+import { paperNoteOf, type PaperNote } from '../paper/save-note.ts'
 import { forgetPrices } from '../pricing.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
@@ -38,7 +38,7 @@ interface Saved {
   /** On this device only, until the signal is back. */
   isHeld: boolean
   /** What the save has changed on the call's existing paper, in words that follow "Saved." */
-  paper: Synced
+  paper: PaperNote
   /** The paper that was made in the same request. */
   raised?: Raised
 }
@@ -74,7 +74,7 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
   )
 }
 
-async function hold(
+async function holdOnDevice(
   account: Account,
   visit: Visit,
   lines: Line[],
@@ -90,12 +90,12 @@ async function hold(
   }
   const isOwn = held?.payload.head.id === job.head.id
   const [{ known }, shelf] = [job, shelfOf(job)]
-  if (held) adopt(job, held.payload, lines)
-  else job.parRows = withoutGone(job).parRows
+  if (held) takeIdsOf(job, held.payload, lines)
+  else job.parRows = withoutHeldShelf(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
   // The held count may come from another tab, so this save adds to it. Only a rep who chose to begin a new call beside it wants it replaced.
-  if (held && (isOwn || !visit.isAnew)) assign(job, withHeld({ ...job, known }, held.payload))
+  if (held && (isOwn || !visit.isAnew)) assign(job, withHeldCount({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
     ? rnOutbox.update({ ...held, payload: job, label, at: rnTrueNow(), status: 'held', attempts: 0, lastError: null })
@@ -119,7 +119,7 @@ async function hold(
 }
 
 /** Clears the marks of the shelf changes that this save has written. What was typed since stays marked for the next save. */
-function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
+function clearShelfMarks(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
     if (line && line.par_at_visit === row.par) line.parChanged = false
@@ -136,13 +136,13 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
 }
 
 /** Notes on `visit` what the server has saved. `at`: when that was saved; null when the sheet shows something else, after a merge for instance. */
-function landed(visit: Visit, job: VisitJob, saved: Row<'rn_visits'>, at: string | null): void {
+function noteSaved(visit: Visit, job: VisitJob, saved: Row<'rn_visits'>, at: string | null): void {
   assign(visit, saved, { known: { at, head: job.head, rows: job.rows } })
   if (page.VISIT === visit) page.BORN_HERE = false
 }
 
 /** A rep may leave a new call and open it again from its draft before its first save is answered. The reopened sheet learns the call's id here. */
-function nameReopened({ id, newId }: Visit, isHeld: boolean): void {
+function giveIdToReopened({ id, newId }: Visit, isHeld: boolean): void {
   const again = page.VISIT
   if (!again || again.id || again.newId !== newId) return
   again.id = id
@@ -172,7 +172,7 @@ async function save(
     else if (tone === 'bad') tellAway(account.name, words)
   }
   say('Saving…', 'busy')
-  const taken = draftFlush()
+  const draftTime = draftFlush()
   let saved = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
@@ -180,29 +180,29 @@ async function save(
   assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
-    if (answer.saved) landed(visit, job, answer.saved, null)
+    if (answer.saved) noteSaved(visit, job, answer.saved, null)
     say(`${answer.where ?? ''}${answer.error}`)
     return null
   }
-  let paper: Synced = { note: '', failed: false }
+  let paper: PaperNote = { note: '', failed: false }
   if (answer.offline) {
-    if (!(await rnChangeHeld(() => hold(account, visit, lines, job, !!answer.busy, say)))) return null
+    if (!(await rnChangeHeld(() => holdOnDevice(account, visit, lines, job, !!answer.busy, say)))) return null
   } else {
-    landed(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
-    // If the rep has typed nothing since, the sheet counts as saved, also after `settleShelf` has changed its lines.
+    noteSaved(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
+    // If the rep has typed nothing since, the sheet counts as saved, also after `clearShelfMarks` has changed its lines.
     const isSame = isHere() && sheetSnapshot() === saved
-    settleShelf(lines, job, answer.shelf)
+    clearShelfMarks(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
-    if (!answer.raised?.docs?.length) paper = wordsOf(answer.followed)
+    if (!answer.raised?.docs?.length) paper = paperNoteOf(answer.followed)
     // Whether the rep reads here what happened to the paper. Else the list of visits keeps it for them.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
-    if (isHere() && tells) paper.note += metWords(answer.clashes)
+    if (isHere() && tells) paper.note += clashWords(answer.clashes)
     else rnClashes.note(answer.saved, answer.clashes)
   }
-  nameReopened(visit, !!answer.offline)
+  giveIdToReopened(visit, !!answer.offline)
   if (isHere()) markSheetSaved(saved)
-  settleDraft(visit, taken)
+  settleDraft(visit, draftTime)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
   const { saved: call, rows, followed } = answer
@@ -210,26 +210,28 @@ async function save(
   await rnKeepCall(client, call, rows)
   say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   if (raise) await rnPaperCopy.follow(call.id, followed)
-  else if (!reopens) await readBehind(visit, noReload)
+  else if (!reopens) await readInBackground(visit, noReload)
   return { isHeld: false, paper, raised: answer.raised }
 }
 
 /** After a save, reads the call again for the device's copy, and the list of visits unless `noReload`. */
-export const readBehind = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
-  Promise.all([freshenCopy(account_id, id!), noReload || loadAll()])
+export const readInBackground = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
+  Promise.all([renewCopy(account_id, id!), noReload || loadAll()])
 
-let last: Promise<unknown> = Promise.resolve()
+let lastSave: Promise<unknown> = Promise.resolve()
 const saves = new Map<string, Promise<unknown>>()
 
 /** The store's last save, which may be under way. A call is discarded only after it: a save that arrived later would bring the call back. */
-export const saving = (account: string): Promise<unknown> | undefined => saves.get(account)
+export const lastSaveOf = (account: string): Promise<unknown> | undefined => saves.get(account)
 
 /** Saves the open call. Saves run one after another, so that the newest state of a call arrives last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
   const { ACCOUNT: account, VISIT: visit } = page
   // `save` takes the call that is open. If the rep has opened another one while this save waited, nothing is saved.
-  const next = last.then(() => (page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null))
-  last = next.catch(() => {})
-  if (account) saves.set(account.id, last)
+  const next = lastSave.then(() =>
+    page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null,
+  )
+  lastSave = next.catch(() => {})
+  if (account) saves.set(account.id, lastSave)
   return next
 }

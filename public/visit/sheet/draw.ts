@@ -109,13 +109,13 @@ export function redrawPast(): void {
   redrawRows()
 }
 
-const words = (id: string, figure: string, after: string) => {
+const writeTotal = (id: string, figure: string, after: string) => {
   redraw($(id).querySelector('b')!, figure)
   redraw($(id).querySelector('span')!, after)
 }
 
 /** What the whole call comes to. */
-function sums() {
+function sumsOfCall() {
   const all = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
   const add = (line: Line, qty: number) => {
     const each = eachOf(line) ?? 0
@@ -147,22 +147,22 @@ function billed() {
 
 export function totals(): void {
   const isThrow = isThrowCall()
-  const { sale, net, returning, credit, items, ordered, isBilled } = sums()
+  const { sale, net, returning, credit, items, ordered, isBilled } = sumsOfCall()
   const known = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow
-  words('totCounted', `${known} of ${page.LINES.length}`, 'counted')
-  words(
+  writeTotal('totCounted', `${known} of ${page.LINES.length}`, 'counted')
+  writeTotal(
     'totItems',
     tidy(items),
     `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim(),
   )
-  words('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
+  writeTotal('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
   const sold = isBilled || !sale ? 'sold' : 'at today’s prices'
-  words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? sold : 'sale')
+  writeTotal('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? sold : 'sale')
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
   // `toggleAttribute` leaves an element alone that is hidden already. Setting `hidden` would write the attribute again.
   $('totBack').toggleAttribute('hidden', !returning)
-  words('totBack', tidy(returning), `returning · ${usd(credit)} credit`)
+  writeTotal('totBack', tidy(returning), `returning · ${usd(credit)} credit`)
 }

@@ -1,5 +1,5 @@
 // The columns of previous calls beside each line, and how many of them show.
-import { tell, whileOff } from '../../page/index.ts'
+import { tell, withControlsOff } from '../../page/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { shortDate, tidyCount } from '../figures.ts'
@@ -49,8 +49,8 @@ export function drawPastControls(): void {
   draw($('historyControls'), pastControls())
 }
 
-async function more(step: number): Promise<void> {
-  const isRead = await whileOff($('historyControls').querySelectorAll('button'), () => showMoreHistory(step))
+async function showMore(step: number): Promise<void> {
+  const isRead = await withControlsOff($('historyControls').querySelectorAll('button'), () => showMoreHistory(step))
   if (!isRead) tell('sheetMsg', 'The earlier calls could not be read.')
 }
 
@@ -58,7 +58,7 @@ export function wirePast(redraw: () => void): void {
   $('historyControls').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
     if (!button) return
-    if (button.dataset.more) return void more(Number(button.dataset.more)).then(redraw)
+    if (button.dataset.more) return void showMore(Number(button.dataset.more)).then(redraw)
     device.write('rn.histFull', isFull() ? 'off' : 'on')
     drawPastControls()
   })

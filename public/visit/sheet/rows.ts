@@ -1,9 +1,9 @@
 // The sheet's rows: a part, its stock level, what was counted, what fills it up and what is ordered.
-import { fillUp } from '../../data/index.ts'
+import { missingOnShelf } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { tidyCount } from '../figures.ts'
 import { oemNote } from '../lines.ts'
-import { lockedFor, submittedFor } from '../paper/standing.ts'
+import { lockedFor, submittedFor } from '../paper/status.ts'
 import { page, type Line } from '../state.ts'
 import { pastCells, pastHeads } from './past.ts'
 import { availLine } from './van.ts'
@@ -21,7 +21,7 @@ export function dropChip(line: Line): Markup | false {
 }
 
 export function fillOf({ par_at_visit, counted }: Line): Markup | string {
-  const fill = fillUp(par_at_visit, counted)
+  const fill = missingOnShelf(par_at_visit, counted)
   if (fill === null) return '—'
   return fill < 0 ? html`<span class="gold">over ${tidyCount(-fill)}</span>` : tidyCount(fill)
 }

@@ -1,7 +1,7 @@
 // The sheet of a throw-away call: what was thrown away, what it was worth, and why.
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { lockedFor } from '../paper/standing.ts'
+import { lockedFor } from '../paper/status.ts'
 import { throwValueOf, VALUED_AT } from '../pricing.ts'
 import { page, type Line } from '../state.ts'
 import { availLine } from './van.ts'

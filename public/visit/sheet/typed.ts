@@ -1,29 +1,29 @@
 // What a rep types and presses on the sheet.
-import { boxOf, enterPresses, grid, numberIn, tell, typedIn } from '../../page/index.ts'
+import { boxOf, enterPresses, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
-import { looseLine, refusedReturn, settleOrder, suggestedOrder } from '../lines.ts'
-import { lockedFor, submittedFor } from '../paper/standing.ts'
+import { offShelfLine, refusedReturn, roundOrder, suggestedOrder } from '../lines.ts'
+import { lockedFor, submittedFor } from '../paper/status.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
 
-const takes: Record<string, (line: Line, text: string) => void> = {
+const onTyped: Record<string, (line: Line, text: string) => void> = {
   count(line, text) {
     line.counted = numberIn(text)
-    follow(line)
+    followCount(line)
   },
   par(line, text) {
     assign(line, { par_at_visit: numberIn(text), parChanged: true })
-    follow(line)
+    followCount(line)
   },
   order: (line, text) => void assign(line, { ordered: numberIn(text), edited: true }),
   note: (line, text) => void assign(line, { note: text.trim() ? text : null, edited: true }),
 }
 
 /** The order follows the count until the rep types one. Submitted lines stay as they are. */
-function follow(line: Line): void {
+function followCount(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }
 
@@ -73,7 +73,7 @@ function addPartLine(): void {
   } else {
     const isThrow = isThrowCall()
     page.LINES.push({
-      ...looseLine(product.part_no, product.id, product.description, page.LINES.length),
+      ...offShelfLine(product.part_no, product.id, product.description, page.LINES.length),
       ordered: qty,
       edited: true,
       newShelf: !isThrow,
@@ -103,21 +103,21 @@ export function wireTyped(): void {
     const box = target as HTMLInputElement
     const { i, line } = lineAt(box)
     if (!line || !box.dataset.box) return
-    takes[box.dataset.box]?.(line, box.value)
+    onTyped[box.dataset.box]?.(line, box.value)
     redrawRow(i)
     totals()
   })
-  const left = (box: HTMLInputElement) => {
+  const onDone = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
     if (!line || box.dataset.box !== 'order') return
-    const note = settleOrder(line)
+    const note = roundOrder(line)
     if (note) tell('sheetMsg', note, line.ordered === null ? 'bad' : 'busy')
     box.value = String(line.ordered ?? '')
     draftSave()
     redrawRow(i)
     totals()
   }
-  grid(rows, { boxes: '[data-box]', across: true, left })
+  wireGridKeys(rows, { boxes: '[data-box]', across: true, onDone })
   rows.addEventListener('click', ({ target }) => {
     if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i)
   })

@@ -4,8 +4,8 @@ import { html, type Markup } from '../../theme/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { soldHere } from '../held/jobs.ts'
-import { isLocked, lockedFor, owedOf, type Owed } from '../paper/standing.ts'
-import { arrivedFor, awayFor, handsOf } from '../requests/known.ts'
+import { isLocked, lockedFor, owedOf, type Owed } from '../paper/status.ts'
+import { arrivedFor, awayFor, whoHandsOver } from '../requests/arrivals.ts'
 import { isDriven, page, type Line } from '../state.ts'
 
 /** What the van holds of a part now; undefined if nobody has counted it there. */
@@ -15,13 +15,13 @@ function onVan(part_no: string): number | undefined {
 }
 
 /** How many units the van lacks to serve these lines, which are all of one part. */
-function lacking(lines: Owed[]): number {
+function unitsLacking(lines: Owed[]): number {
   const onHand = lines[0] && onVan(lines[0].line.part_no)
   return onHand === undefined ? 0 : Math.max(0, lines.reduce((sum, { qty }) => sum + qty, 0) - onHand)
 }
 
 /** What the van has still to serve of a part: ordered, on no document, and no special order. */
-const served = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
+const owedFromVan = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
   owedOf(
     page.LINES.filter(line => (line.ordered ?? 0) > 0 && keyOf(line.part_no) === keyOf(part_no) && !isSpecial(line)),
   )
@@ -30,9 +30,9 @@ const served = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
  * How many units the van lacks for a line. Of two lines of one part, the later one is short. A part that was never counted on the van is never short.
  */
 export function shortBy(line: Line): number {
-  const lines = served(line)
+  const lines = owedFromVan(line)
   const at = lines.findIndex(one => one.line === line)
-  return Math.min(lines[at]?.qty ?? 0, lacking(lines.slice(0, at + 1)))
+  return Math.min(lines[at]?.qty ?? 0, unitsLacking(lines.slice(0, at + 1)))
 }
 
 /**
@@ -41,10 +41,10 @@ export function shortBy(line: Line): number {
  * OEM parts may always be short.
  */
 export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
-  page.ALLOW_SHORT !== null && !isOem(part) && lacking(served(part)) > page.ALLOW_SHORT
+  page.ALLOW_SHORT !== null && !isOem(part) && unitsLacking(owedFromVan(part)) > page.ALLOW_SHORT
 
 /** What a rep can do when the van holds more than its stock says. */
-export const toCount = (): string =>
+export const countHint = (): string =>
   page.MAY_COUNT ? "correct the van's count" : 'ask your distributor to open a count'
 
 /** Says that a special order of the part has arrived, and who brings it, with a button to turn it down. */
@@ -60,7 +60,7 @@ function arrivalLine(line: Line): Markup | null {
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
   // Some may be in the warehouse, and some on the van.
-  const there = arrival.all.filter(one => !one.invoice_id && !handsOf(one).rep)
+  const there = arrival.all.filter(one => !one.invoice_id && !whoHandsOver(one).rep)
   const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
   const goes = !here
     ? 'not on this van yet'
@@ -68,7 +68,7 @@ function arrivalLine(line: Line): Markup | null {
       ? 'in the warehouse, goes out with the delivery'
       : there.length
         ? `${tidy(inBuilding)} in the warehouse, ${tidy(Number(arrival.qty) - inBuilding)} on the van`
-        : !arrival.invoice_id && !handsOf(arrival).driver && isDriven() && isSpecial(line)
+        : !arrival.invoice_id && !whoHandsOver(arrival).driver && isDriven() && isSpecial(line)
           ? 'on the van, goes on your own invoice'
           : 'goes on this invoice'
   return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${goes}</span>

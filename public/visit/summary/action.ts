@@ -1,10 +1,10 @@
 // The summary's main button says what a press will do next.
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
-import { isAgain } from '../paper/owed.ts'
-import { inOthersHands, kindOfLine, toRaise } from '../paper/standing.ts'
-import { isAwaited } from '../requests/known.ts'
-import { toCount } from '../sheet/van.ts'
+import { isBesideOlder } from '../paper/owed.ts'
+import { inOthersHands, kindOfLine, toRaise } from '../paper/status.ts'
+import { isAwaited } from '../requests/arrivals.ts'
+import { countHint } from '../sheet/van.ts'
 import { isDriven, page } from '../state.ts'
 import { sumLines } from './order.ts'
 
@@ -24,7 +24,7 @@ const paperWords = 'Turn what was ordered into paper — OEM lines onto their ow
 function labelOf(over: Short[]): Label {
   if (over.length) {
     const parts = over.map(({ part_no }) => part_no).join(', ')
-    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${toCount()} first`
+    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${countHint()} first`
     return { words: 'Generate invoice', title }
   }
   const { billed, asked } = toRaise(false)
@@ -59,7 +59,7 @@ function labelOf(over: Short[]): Label {
       : {
           words,
           title: `Every document this order needs already stands; this one is not signed yet. ${
-            isAgain(next, page.PAPER)
+            isBesideOlder(next, page.PAPER)
               ? 'Changes on the sheet are not written onto it.'
               : 'Changes on the sheet are written onto it first.'
           }`,

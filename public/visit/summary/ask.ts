@@ -2,7 +2,7 @@
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
 import { loadRequests } from '../requests/load.ts'
-import { wordsFor } from '../requests/words.ts'
+import { requestStatusWords } from '../requests/words.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from './draw.ts'
@@ -50,7 +50,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
     offline
       ? 'No connection — a special order request is not held on the device the way a visit is. The order itself is saved; request it again when there is signal.'
       : dup
-        ? `Already requested on this call: ${tidy(Number(dup.qty))} × ${dup.part_no} on ${usDayAt(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
+        ? `Already requested on this call: ${tidy(Number(dup.qty))} × ${dup.part_no} on ${usDayAt(dup.requested_at)} — ${requestStatusWords(dup.status)}. Nothing was raised again.`
         : `Could not raise the request: ${error}`,
   )
 }

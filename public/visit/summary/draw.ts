@@ -1,11 +1,11 @@
 // Draws the order summary, and repaints one row in place while somebody types.
 import { drawRows } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord, rnKeypad, tidy } from '../../session/index.ts'
-import { $, assign, counted, draw, html, listed, type Markup } from '../../theme/index.ts'
+import { $, assign, counted, draw, html, withAnd, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { shortWhen } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
-import { inOthersHands, isFixed, kindOfLine, lockedFor, owedOf, partsInWords } from '../paper/standing.ts'
+import { inOthersHands, isFixed, kindOfLine, lockedFor, owedOf, partsInWords } from '../paper/status.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
@@ -63,7 +63,7 @@ const stateOf = (doc: Paper): string =>
         ? "pulled — in the warehouse's hands"
         : doc.status
 
-function onPaper(doc: Paper): Markup {
+function docInset(doc: Paper): Markup {
   const lines = page.BILLED.filter(({ invoice_id }) => invoice_id === doc.id)
   const units = lines.reduce((sum, { qty }) => sum + Math.abs(Number(qty)), 0)
   const when = !isToSubmit(doc) && shortWhen(doc.delivered_at ?? doc.signed_at)
@@ -73,26 +73,26 @@ function onPaper(doc: Paper): Markup {
 }
 
 /** Says what is ordered of the same parts and on no document yet. */
-function beyond(): string {
+function unbilledWords(): string {
   const more = owedOf().filter(
     ({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line)),
   )
   const papers = [...new Set(more.map(({ line }) => rnKindWord(kindOfLine(line))))]
   const bill = papers.join() === 'invoice' ? 'bills' : papers.length > 1 ? 'take' : 'takes'
   return more.length
-    ? `Not on the documents below yet: ${partsInWords(more)}. A new ${listed(papers)} ${bill} that.`
+    ? `Not on the documents below yet: ${partsInWords(more)}. A new ${withAnd(papers)} ${bill} that.`
     : ''
 }
 
 /** Lists the documents that the customer or the warehouse has. They can only be looked at. */
 function renderOnPaper(): void {
   const kinds = new Set(page.PAPERLINES.map(i => kindOfLine(page.LINES[i]!)))
-  const more = beyond()
+  const more = unbilledWords()
   $('sumOnPaper').hidden = !kinds.size
   draw(
     $('sumOnPaper'),
     html`${more && html`<p class="gold">${more}</p>`}
-    ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(onPaper)}`,
+    ${page.PAPER.filter(doc => kinds.has(doc.kind) && inOthersHands(doc)).map(docInset)}`,
   )
 }
 

@@ -39,14 +39,14 @@ export const savedWords = (): string =>
 
 const nothingYet = 'Nothing is ordered yet — the summary is the order.'
 /** Clears that message when the rep goes on with the sheet: it may not be true any more. */
-function takeBack(): void {
+function clearOldMessage(): void {
   if ($('sheetMsg').textContent === nothingYet) tell('sheetMsg', '')
 }
 
 let typedAt = 0
 
 /** Waits until the rep has stopped typing on the sheet, so that the summary doesn't come up in the middle of a figure. */
-async function typedOut(since: number): Promise<void> {
+async function untilTypingStops(since: number): Promise<void> {
   while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
 }
 
@@ -56,7 +56,7 @@ async function open(): Promise<void> {
   // Since the call was opened, lines may have been signed on another device, which can't be changed here any more. Special orders may have arrived,
   // which are billed now and not requested again.
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
-  await typedOut(askedAt)
+  await untilTypingStops(askedAt)
   if (!isWanted()) return
   // If the rep has typed on the summary since, it isn't drawn again.
   if (isThere && isTyped()) return
@@ -67,7 +67,7 @@ async function open(): Promise<void> {
     if (isThere) show('sheet')
     return tell('sheetMsg', nothingYet)
   }
-  takeBack()
+  clearOldMessage()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw(
     $('sumSub'),
@@ -89,7 +89,7 @@ async function open(): Promise<void> {
 export const wireOpening = (): void =>
   $('sheetRows').addEventListener('input', () => {
     typedAt = Date.now()
-    takeBack()
+    clearOldMessage()
   })
 
 export async function openSummary(): Promise<void> {

@@ -1,10 +1,10 @@
 // What the order summary lists: the call's order, less what is on paper that the rep can't change any more.
 import { assign } from '../../theme/index.ts'
 import { isSpecial } from '../catalogue.ts'
-import { isFixed, owedOf, ownPaper, type Owed } from '../paper/standing.ts'
+import { isFixed, owedOf, paperForSaves, type Owed } from '../paper/status.ts'
 import { page, type Line } from '../state.ts'
 
-const owes = (line: Line): Owed[] => owedOf(page.LINES, ownPaper()).filter(one => one.line === line)
+const owes = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
 const units = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
 /** How many units of a line the next press bills or requests. What is on paper that the rep can't change any more doesn't count. */

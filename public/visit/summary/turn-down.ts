@@ -1,12 +1,12 @@
 // The buttons under a special order that has arrived, on the sheet and the summary: the rep orders it after all, or the customer doesn't want it.
 import { tell, turnDown } from '../../page/index.ts'
-import { exactly, tidy } from '../../session/index.ts'
+import { tidy, toThousandth } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { draftSave, markSheetSaved } from '../draft.ts'
 import { noteTurnedDown } from '../list/load.ts'
-import { takeOff } from '../requests/fill.ts'
-import { arrivedFor, awayFor } from '../requests/known.ts'
+import { takeOffOrder } from '../requests/fill.ts'
+import { arrivedFor, awayFor } from '../requests/arrivals.ts'
 import { loadRequests } from '../requests/load.ts'
 import { redrawRow, redrawRows, totals } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
@@ -15,7 +15,7 @@ import { redrawSum, renderSummary } from './draw.ts'
 import { sortOrder } from './order.ts'
 import { order as orderInSummary } from './typed.ts'
 
-function order(line: Line, qty: number): void {
+function setOrder(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   if (isShowing('sum')) return orderInSummary(i, qty)
   assign(line, { ordered: qty, edited: true })
@@ -24,9 +24,9 @@ function order(line: Line, qty: number): void {
   totals()
 }
 
-let said = ''
+let lastMessage = ''
 
-async function refuse(line: Line): Promise<void> {
+async function turnDownLine(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line) ?? awayFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
   const turndown = await turnDown(
@@ -55,9 +55,9 @@ async function refuse(line: Line): Promise<void> {
     renderSummary()
   } else redrawRows()
   const itsLines = page.LINES.filter(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
-  const units = () => exactly(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
+  const units = () => toThousandth(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
   const stood = units()
-  takeOff(arrival.all, order)
+  takeOffOrder(arrival.all, setOrder)
   // From here on the sheet counts as changed, so that the same order, typed again, is saved as a new one.
   markSheetSaved('turned down')
   // A part that vans carry follows its count again. A special order stays off.
@@ -65,17 +65,17 @@ async function refuse(line: Line): Promise<void> {
   const left = units()
   if (left === stood) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
   const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
-  said =
+  lastMessage =
     turndown.status === 'approved'
       ? `Turned down — ${off} and the special order is closed.`
       : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`
   // When its last line is at 0, the summary gives way to the sheet.
-  tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', said, 'ok')
+  tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', lastMessage, 'ok')
 }
 
 /** Clears that message when the rep types again: the part may be ordered after all. */
-function takeBack(): void {
-  for (const line of ['sheetMsg', 'sumMsg']) if (said && $(line).textContent === said) tell(line, '')
+function clearOldMessage(): void {
+  for (const line of ['sheetMsg', 'sumMsg']) if (lastMessage && $(line).textContent === lastMessage) tell(line, '')
 }
 
 export function wireArrived(): void {
@@ -84,14 +84,14 @@ export function wireArrived(): void {
     const line = page.LINES[Number(button?.closest<HTMLElement>('[data-line]')?.dataset.line)]
     const arrival = line && (arrivedFor(line) ?? awayFor(line))
     if (!button || !arrival) return
-    if (button.dataset.arrived !== undefined) return order(line, Number(arrival.qty))
+    if (button.dataset.arrived !== undefined) return setOrder(line, Number(arrival.qty))
     button.disabled = true
-    void refuse(line).finally(() => {
+    void turnDownLine(line).finally(() => {
       button.disabled = false
     })
   }
   for (const rows of ['sheetRows', 'sumRows']) {
     $(rows).addEventListener('click', press)
-    $(rows).addEventListener('input', takeBack)
+    $(rows).addEventListener('input', clearOldMessage)
   }
 }

@@ -1,9 +1,9 @@
 // What a rep types and presses in the rows of the summary.
-import { grid, numberIn, tell } from '../../page/index.ts'
+import { numberIn, tell, wireGridKeys } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { draftSave } from '../draft.ts'
-import { settleOrder } from '../lines.ts'
+import { roundOrder } from '../lines.ts'
 import { page } from '../state.ts'
 import { editRequest, raiseRequest } from './ask.ts'
 import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
@@ -33,7 +33,7 @@ function left(i: number, box: HTMLInputElement): void {
   const line = page.LINES[i]!
   if (line.ordered === 0) return dropSumRow(i)
   const typed = line.ordered
-  const note = settleOrder(line)
+  const note = roundOrder(line)
   if (line.ordered === typed) return
   draftSave()
   box.value = String(line.ordered ?? '')
@@ -46,7 +46,7 @@ export function wireSummaryRows(): void {
   const rows = $('sumRows')
   const at = (target: EventTarget | null) =>
     Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  grid(rows, { left: box => left(at(box), box) })
+  wireGridKeys(rows, { onDone: box => left(at(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = at(target)
     assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })

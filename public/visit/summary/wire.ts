@@ -1,8 +1,8 @@
 // What is pressed around the summary's rows.
-import { boxOf, pressed, tell } from '../../page/index.ts'
+import { boxOf, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
-import { goToDoc } from '../paper/standing.ts'
+import { goToDoc } from '../paper/status.ts'
 import { persist } from '../save/persist.ts'
 import { page, whenChanged } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -19,7 +19,7 @@ async function save(): Promise<void> {
   const visit = page.VISIT
   // If the last line was just set to 0, the summary has given way to the sheet.
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
-  const saved = await pressed('sumSave', null, () => persist('open', msg, { tells: true }))
+  const saved = await withButtonOff('sumSave', null, () => persist('open', msg, { tells: true }))
   // A rep who has typed on or gone elsewhere is left alone.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return

@@ -1,13 +1,13 @@
 // The button “Complete delivery”: a dialog shows what will be recorded, and then the delivery is handed over.
 import { rnSign } from '../../data/index.ts'
-import { client, handOver, missing, signedBy, tell } from '../../page/index.ts'
+import { client, handOver, missingMark, signedBy, tell } from '../../page/index.ts'
 import { openDialog } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { momentOf, usd } from '../figures.ts'
 import { page } from '../state.ts'
 import { backToQueue } from '../views.ts'
 import { numberOf } from './draw.ts'
-import { acting, again, isOpen, known, moved, say, sayFailed, unread } from './open.ts'
+import { isOpen, noteSaved, readAfterAct, say, sayChanged, sayFailed, unreadWords, withDropLocked } from './open.ts'
 import { savePo } from './po.ts'
 
 async function confirmDrop(): Promise<boolean> {
@@ -17,13 +17,13 @@ async function confirmDrop(): Promise<boolean> {
   const rows: [string, Markup | string][] = [
     ['Lines', `${counted(page.DROPLINES.length, 'line')}, ${counted(Number(units.toFixed(3)), 'unit')}`],
     ...(order_total === null ? [] : [['Total', usd(order_total)] as [string, string]]),
-    ['Customer PO', customer_po || missing('none — you can still add one after completing')],
+    ['Customer PO', customer_po || missingMark('none — you can still add one after completing')],
     ['Signed by', signedBy(drop)],
     [
       'Pulled',
       pulled_at
         ? `${momentOf(pulled_at)}${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
-        : missing('no pull recorded'),
+        : missingMark('no pull recorded'),
     ],
   ]
   const dialog = openDialog('dropAsk', {
@@ -44,18 +44,18 @@ async function confirmDrop(): Promise<boolean> {
 export async function completeDrop(): Promise<void> {
   const { id, signed } = page.DROP!
   if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
-  if (!(await acting(savePo)) || !(await confirmDrop())) return
+  if (!(await withDropLocked(savePo)) || !(await confirmDrop())) return
   const drop = page.DROP!
-  if (!drop.mark) return say(id, unread())
+  if (!drop.mark) return say(id, unreadWords())
   say(id, '')
-  const { data, error } = await acting(() =>
+  const { data, error } = await withDropLocked(() =>
     handOver(id, drop, page.ME!.id!, submit => rnSign(client, { docs: [{ id, mark: drop.mark! }], submit })),
   )
   if (!data) return sayFailed(id, `Could not complete it: ${error!.message}`)
-  if (data.moved.length) return moved(id, 'This order changed under you — reloading.')
+  if (data.moved.length) return sayChanged(id, 'This order changed under you — reloading.')
 
-  await known(id, { status: 'signed' })
-  await again(id)
+  await noteSaved(id, { status: 'signed' })
+  await readAfterAct(id)
   const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : drop
   // A delivery that wasn't printed stays open, because the driver may still want to print it.
   if (!printed_at && isOpen(id)) return say(id, 'Delivered.', 'ok')

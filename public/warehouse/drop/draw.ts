@@ -11,7 +11,7 @@ export const nameOf = (drop: Drop): string => `${drop.kind === 'oem' ? 'OEM slip
 
 export const isToSign = ({ status, signed, pulled_at }: Drop): boolean => status === 'ordered' && !signed && !!pulled_at
 
-function standOf({ status, signed, pulled_at, rides_on }: Drop): string {
+function stateWords({ status, signed, pulled_at, rides_on }: Drop): string {
   if (status === 'signed') return 'Delivered and signed for.'
   if (!pulled_at && rides_on)
     return 'Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.'
@@ -21,7 +21,7 @@ function standOf({ status, signed, pulled_at, rides_on }: Drop): string {
   return `${rides_on ? 'It goes out with the rep’s load. ' : ''}Hand it over, take a PO if they have one, then a signature.`
 }
 
-function facts(drop: Drop): Markup {
+function factsOf(drop: Drop): Markup {
   const {
     pulled_at,
     pulled_by_name,
@@ -44,7 +44,7 @@ function facts(drop: Drop): Markup {
   return html`${pulled_at && html`<p class="muted">Pulled ${momentOf(pulled_at)}${by(pulled_by_name)}</p>`}${signed && html`<p>${ink}</p>`}`
 }
 
-function offers({
+function shownButtons({
   status,
   signed,
   pulled_at,
@@ -67,7 +67,7 @@ function offers({
 
 function drawControls(drop: Drop): void {
   const { pulled_at, kind, may_see_prices } = drop
-  for (const [id, shows] of Object.entries(offers(drop))) $(id).hidden = !shows
+  for (const [id, shows] of Object.entries(shownButtons(drop))) $(id).hidden = !shows
   const [pull, print, sign] = ['dropPull', 'dropPrint', 'dropSign'].map($<HTMLButtonElement>) as [
     HTMLButtonElement,
     HTMLButtonElement,
@@ -95,8 +95,8 @@ function drawDrop(): void {
   if (!drop) return
   draw($('crumbDrop'), html`<a href="warehouse.html">Deliveries</a> › ${drop.ship_to_name}`)
   $('dropTitle').textContent = nameOf(drop)
-  $('dropSub').textContent = standOf(drop)
-  draw($('dropFacts'), facts(drop))
+  $('dropSub').textContent = stateWords(drop)
+  draw($('dropFacts'), factsOf(drop))
   draw($('dropSheet'), rnPaperHtml(drop, page.DROPLINES, page.LETTERHEAD, { priceless: drop.may_see_prices === false }))
   drawControls(drop)
 }

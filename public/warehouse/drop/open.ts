@@ -1,5 +1,5 @@
 // Opens a delivery, reads it again after each act, and says what became of the act.
-import { acting as actingIn, client, newest, tell, type Tone } from '../../page/index.ts'
+import { client, newest, tell, withViewLocked as actingIn, type Tone } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { whyGone } from '../round/gone.ts'
 import { loadRound } from '../round/read.ts'
@@ -19,18 +19,18 @@ const load = newest(
   async ([doc, lines, letterhead], id) => {
     const before = page.DROP?.id === id ? page.DROP : null
     const listed = page.ROUND.find(one => one.id === id)
-    const said = unread()
+    const said = unreadWords()
     page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null, mark: null } : null)) : doc.data
     page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
     page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
     page.LETTERHEAD = letterhead
-    if (!page.DROP_UNREAD) unsay(said)
+    if (!page.DROP_UNREAD) removeMessage(said)
     if (page.DROP) await changed('drop')
     return !page.DROP_UNREAD
   },
 )
 
-export const CHANGED = 'This order changed under you — reloading it.'
+export const CHANGED_WORDS = 'This order changed under you — reloading it.'
 
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
@@ -38,16 +38,16 @@ export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing
 export const say = (id: string, words: string, tone?: Tone): void =>
   tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
-const unsay = (words: string) => {
+const removeMessage = (words: string) => {
   for (const line of ['dropMsg', 'roundMsg', 'sheetMsg']) if ($(line).textContent === words) tell(line, '')
 }
 
 /** Removes a message after some seconds: it is about an older state than the one on the screen. */
-export const fade = (words: string): void => void setTimeout(unsay, 4000, words)
+export const removeLater = (words: string): void => void setTimeout(removeMessage, 4000, words)
 
-export const unread = (): string => `Could not read the delivery: ${page.DROP_UNREAD}`
+export const unreadWords = (): string => `Could not read the delivery: ${page.DROP_UNREAD}`
 
-export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
+export const withDropLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
 
 /** `line`: the message line for the reason if the delivery can't be opened. */
 export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
@@ -56,42 +56,42 @@ export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   if (page.DROP && page.DROP.id !== id) return
   if (!page.DROP) {
     if (page.CAN.deliver) void loadRound()
-    return tell(line, page.DROP_UNREAD ? unread() : ((await whyGone(id)) ?? CHANGED))
+    return tell(line, page.DROP_UNREAD ? unreadWords() : ((await whyGone(id)) ?? CHANGED_WORDS))
   }
-  tell('dropMsg', page.DROP_UNREAD && unread())
+  tell('dropMsg', page.DROP_UNREAD && unreadWords())
   show('drop')
 }
 
 /** Reads a delivery again if it is still the open one. If it is gone, says why, and leads back to the list. */
-async function reread(id: string): Promise<void> {
+async function readAgain(id: string): Promise<void> {
   if (page.DROP?.id !== id) return
-  await acting(() => load(id))
+  await withDropLocked(() => load(id))
   if (page.DROP) return
-  tell('roundMsg', (await whyGone(id)) ?? CHANGED)
+  tell('roundMsg', (await whyGone(id)) ?? CHANGED_WORDS)
   if (isShowing('drop')) backToQueue()
 }
 
 /** Called after an act on a delivery: reads it again, and the list. The next act doesn't wait for the list. */
-export function again(id: string): Promise<void> {
+export function readAfterAct(id: string): Promise<void> {
   if (page.CAN.deliver) void loadRound()
-  return reread(id)
+  return readAgain(id)
 }
 
 /** Notes what was saved on a delivery, so that it shows even if the delivery can't be read again now. */
-export async function known(id: string, now: Partial<Delivery>): Promise<void> {
+export async function noteSaved(id: string, now: Partial<Delivery>): Promise<void> {
   for (const one of [page.DROP, ...page.ROUND]) if (one?.id === id) assign(one, now)
   await changed('round', 'drop')
 }
 
 /** Called when somebody else has changed the delivery first. */
-export async function moved(id: string, words = CHANGED): Promise<void> {
+export async function sayChanged(id: string, words = CHANGED_WORDS): Promise<void> {
   say(id, words)
-  await again(id)
-  fade(words)
+  await readAfterAct(id)
+  removeLater(words)
 }
 
 /** Says that an act failed. It may have been saved all the same: once there is signal, the delivery is read again and the message removed. */
 export function sayFailed(id: string, words: string): void {
   say(id, words)
-  addEventListener('rn-data-again', () => void again(id).then(() => unsay(words)), { once: true })
+  addEventListener('rn-data-again', () => void readAfterAct(id).then(() => removeMessage(words)), { once: true })
 }

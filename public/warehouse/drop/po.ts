@@ -1,10 +1,10 @@
 // The number of the customer's purchase order. The signature doesn't cover it, so it can be added after signing.
-import { afterPress, boxOf, DELIVERY, isPoOpen, typedIn, writePo } from '../../page/index.ts'
+import { afterPress, boxOf, DELIVERY, isPoUnsure, typedIn, writePo } from '../../page/index.ts'
 import { page, whenChanged } from '../state.ts'
-import { known, say } from './open.ts'
+import { noteSaved, say } from './open.ts'
 
 /** Which delivery the box was drawn for, and the number that is on file for it. */
-let drawn = { id: '', po: '' }
+let boxFor = { id: '', po: '' }
 
 /** Typed numbers that are not saved yet, by delivery. They are kept while another delivery is open. */
 const TYPED = new Map<string, string>()
@@ -13,26 +13,26 @@ function drawPo(): void {
   const drop = page.DROP
   if (!drop) return
   const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
-  if (typed === drawn.po) TYPED.delete(drawn.id)
-  else TYPED.set(drawn.id, typed)
-  const isInUse = drawn.id === drop.id && TYPED.has(drop.id)
-  drawn = { id: drop.id, po: drop.customer_po ?? '' }
+  if (typed === boxFor.po) TYPED.delete(boxFor.id)
+  else TYPED.set(boxFor.id, typed)
+  const isInUse = boxFor.id === drop.id && TYPED.has(drop.id)
+  boxFor = { id: drop.id, po: drop.customer_po ?? '' }
   box.disabled = drop.status === 'signed' || !page.CAN.deliver
   if (box.disabled) TYPED.delete(drop.id)
-  if (box.disabled || !isInUse) box.value = TYPED.get(drop.id) ?? drawn.po
+  if (box.disabled || !isInUse) box.value = TYPED.get(drop.id) ?? boxFor.po
 }
 
 async function write(id: string, po: string): Promise<boolean> {
-  if (drawn.id === id && po === drawn.po && !isPoOpen(id, DELIVERY)) return true
+  if (boxFor.id === id && po === boxFor.po && !isPoUnsure(id, DELIVERY)) return true
   say(id, '')
-  const why = await writePo(id, po || null, (drawn.id === id ? drawn.po : page.DROP?.customer_po) || null, DELIVERY)
+  const why = await writePo(id, po || null, (boxFor.id === id ? boxFor.po : page.DROP?.customer_po) || null, DELIVERY)
   if (why) {
     say(id, `PO not saved: ${why}`)
     return false
   }
   if (TYPED.get(id) === po) TYPED.delete(id)
-  if (drawn.id === id) drawn.po = po
-  await known(id, { customer_po: po || null })
+  if (boxFor.id === id) boxFor.po = po
+  await noteSaved(id, { customer_po: po || null })
   return true
 }
 

@@ -4,7 +4,7 @@ import { rnShortPick } from '../../session/index.ts'
 import { pullOf } from '../pulled.ts'
 import { page } from '../state.ts'
 import { nameOf } from './draw.ts'
-import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
+import { CHANGED_WORDS, noteSaved, readAfterAct, removeLater, say, sayFailed, withDropLocked } from './open.ts'
 
 /** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {
@@ -16,21 +16,21 @@ export async function pullDelivery(): Promise<void> {
     .update(pulled_by ? pullOf(page.DROPLINES, pulled_by) : { pulled_by })
     .eq('id', id)
     .eq('status', 'ordered')
-  const { data, error, status } = await acting(async () =>
+  const { data, error, status } = await withDropLocked(async () =>
     (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'),
   )
   if (error && status) return say(id, `Could not record it: ${error.message}`)
-  const [landed] = data ?? []
-  if (landed) await known(id, { ...landed, pulled_by_name: pulled_by && (page.ME!.name ?? null) })
-  else if (!error) say(id, CHANGED)
-  await again(id)
+  const [pulledRow] = data ?? []
+  if (pulledRow) await noteSaved(id, { ...pulledRow, pulled_by_name: pulled_by && (page.ME!.name ?? null) })
+  else if (!error) say(id, CHANGED_WORDS)
+  await readAfterAct(id)
 
   // If an answer was lost, now or at an earlier press, the delivery on file tells whether the mark was saved.
   const now = page.DROP
   const isSo = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
-  if (landed || isSo) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
+  if (pulledRow || isSo) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
   else if (error) sayFailed(id, `Could not record it: ${error.message}`)
-  else fade(CHANGED)
+  else removeLater(CHANGED_WORDS)
 }
 
 export async function shortPick(): Promise<void> {
@@ -42,6 +42,6 @@ export async function shortPick(): Promise<void> {
   })
   if (!picked) return
   if ('error' in picked) return say(id, picked.error)
-  await again(id)
+  await readAfterAct(id)
   say(id, picked.n ? `Short pick recorded: ${picked.said}.` : 'Note saved.', 'ok')
 }

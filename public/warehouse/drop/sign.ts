@@ -1,31 +1,31 @@
 // The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
-import { client, mayGoFree, signBox, still, type SignBox } from '../../page/index.ts'
+import { client, mayGoUnpriced, signBox, withDialogLocked, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isToSign } from './draw.ts'
-import { acting, again, known, moved, say, unread } from './open.ts'
+import { noteSaved, readAfterAct, say, sayChanged, unreadWords, withDropLocked } from './open.ts'
 import { savePo } from './po.ts'
 
-const MOVED = 'This order changed under you — reloading.'
+const CHANGED_WORDS = 'This order changed under you — reloading.'
 
 let box: SignBox
 /** What is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
 let signing = { id: '', mark: '', ink_id: '' }
 /** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
-let isBehind = false
+let mayBeSigned = false
 
 export async function openSign(): Promise<void> {
   const { id } = page.DROP!
-  if (!(await acting(savePo))) return
+  if (!(await withDropLocked(savePo))) return
   const drop = page.DROP
   if (drop?.id !== id) return
-  if (page.DROP_UNREAD) return say(id, unread())
-  if (!isToSign(drop)) return moved(id, MOVED)
-  if (drop.may_see_prices !== false && !(await mayGoFree([{ ...drop, lines: page.DROPLINES }]))) return
-  isBehind &&= signing.id === id
-  signing = { id, mark: drop.mark!, ink_id: isBehind ? signing.ink_id : crypto.randomUUID() }
+  if (page.DROP_UNREAD) return say(id, unreadWords())
+  if (!isToSign(drop)) return sayChanged(id, CHANGED_WORDS)
+  if (drop.may_see_prices !== false && !(await mayGoUnpriced([{ ...drop, lines: page.DROPLINES }]))) return
+  mayBeSigned &&= signing.id === id
+  signing = { id, mark: drop.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
   box.begin(drop.received_by)
   $('signSub').textContent = `${drop.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
   openModal('mSign', undefined, box.mayLeave)
@@ -37,36 +37,36 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const { id, mark, ink_id } = signing
   const received_by = box.signer()
   const signed_at = new Date().toISOString()
-  const { data, error, status } = await still('mSign', () =>
+  const { data, error, status } = await withDialogLocked('mSign', () =>
     rnSign(client, { docs: [{ id, mark }], ink: { ...drawn, ink_id, signed_at, received_by } }),
   )
   if (!data) {
-    isBehind ||= !status
+    mayBeSigned ||= !status
     return box.refuse(error!.message, status)
   }
-  isBehind = false
+  mayBeSigned = false
   closeModal('mSign')
   if (data.moved.length) {
-    await again(id)
-    // The signature was not taken, so this message doesn't fade. If the delivery is gone, `again` has said why.
-    if (page.DROP) say(id, MOVED)
+    await readAfterAct(id)
+    // The signature was not taken, so this message doesn't fade. If the delivery is gone, `readAfterAct` has said why.
+    if (page.DROP) say(id, CHANGED_WORDS)
     return
   }
   if (page.DROP?.id === id) page.DROP.mark = data.paper?.mark ?? null
-  await known(id, { signed: true, signed_on_paper: how === 'paper', signed_at, received_by })
-  await again(id)
+  await noteSaved(id, { signed: true, signed_on_paper: how === 'paper', signed_at, received_by })
+  await readAfterAct(id)
   say(id, `${how === 'pad' ? 'Signed.' : 'Signed on the printed copy.'} Complete delivery records the handover.`, 'ok')
 }
 
-async function cancel(): Promise<void> {
+async function cancelSigning(): Promise<void> {
   if (!(await box.mayDiscard())) return
   closeModal('mSign')
-  if (isBehind) await again(signing.id)
+  if (mayBeSigned) await readAfterAct(signing.id)
 }
 
 export function wireSign(): void {
   box = signBox($('mSign'))
-  $('signCancel').addEventListener('click', () => void cancel())
+  $('signCancel').addEventListener('click', () => void cancelSigning())
   $('signPaper').addEventListener('click', () => void takeInk('paper'))
   $('signSave').addEventListener('click', () => void takeInk('pad'))
 }

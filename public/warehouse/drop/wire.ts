@@ -1,11 +1,11 @@
 // The buttons of a delivery. Only one act runs at a time, because it may change what the next one is about.
 import { DELIVERY, printDocument } from '../../page/index.ts'
-import { $, replaced } from '../../theme/index.ts'
+import { $, noteButtonSwap } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { backToQueue } from '../views.ts'
 import { completeDrop } from './complete.ts'
 import { wireDraw } from './draw.ts'
-import { acting, say, unread } from './open.ts'
+import { say, unreadWords, withDropLocked } from './open.ts'
 import { savePo, wirePo } from './po.ts'
 import { pullDelivery, shortPick } from './pull.ts'
 import { openSign, wireSign } from './sign.ts'
@@ -13,9 +13,9 @@ import { openSign, wireSign } from './sign.ts'
 /** Prints the delivery, after saving the purchase order number that was typed just now. */
 async function print(): Promise<void> {
   const { id } = page.DROP!
-  await acting(savePo)
+  await withDropLocked(savePo)
   // Printed without its lines it would pass for an empty delivery.
-  if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unread())
+  if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unreadWords())
   await printDocument(id, DELIVERY)
 }
 
@@ -39,7 +39,7 @@ export function wireDrop(): void {
       void act().finally(() => {
         isBusy = false
         // The same button may undo the act now: the second half of a double press must not do that.
-        replaced()
+        noteButtonSwap()
       })
     })
   }

@@ -1,14 +1,14 @@
 // Parts that a rep asks for by phone after the ticket was written. Each is a line of its own, and fetched from the shelves separately.
-import { lots } from '../../data/index.ts'
+import { batches } from '../../data/index.ts'
 import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { partKey, rnToday, tidy } from '../../session/index.ts'
-import { $, counted, replaced, rnConfirm } from '../../theme/index.ts'
+import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
-import { countOf, isOutstanding, isShort, unsaidIn, type PullLine } from './lines.ts'
+import { isOutstanding, isShort, pulledQty, whyBlank, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
-import { say, writing } from './writing.ts'
+import { say, withButtonsOff } from './writing.ts'
 
 const lines = () => client.from('rn_stock_doc_lines')
 
@@ -21,9 +21,9 @@ interface Addition {
 }
 
 /** The line that is being added, by load. It keeps its id until it is known to be saved, so that nothing is added twice after a lost answer. */
-const ADDING = new Map<string, Addition>()
+const UNANSWERED = new Map<string, Addition>()
 
-function refuse(words: string, box: string): void {
+function sayAndFocus(words: string, box: string): void {
   tell('extraMsg', words)
   $(box).focus()
 }
@@ -48,8 +48,8 @@ async function lookUp(typed: string) {
   return null
 }
 
-function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
-  ADDING.delete(load)
+function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
+  UNANSWERED.delete(load)
   // Emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
   if (onFile !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(onFile)} of it.`)
@@ -64,9 +64,9 @@ function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = q
 /** Called when the load was read again: a line that got no answer may turn out to be on it. */
 function lookForAddition(): void {
   const { id } = page.DOC!
-  const adding = ADDING.get(id)
-  const there = page.LINES.find(line => line.id === adding?.id)
-  if (there) added(id, adding!, there.qty_requested)
+  const addition = UNANSWERED.get(id)
+  const there = page.LINES.find(line => line.id === addition?.id)
+  if (there) noteAdded(id, addition!, there.qty_requested)
 }
 
 async function add(typed: string, qty: number): Promise<void> {
@@ -75,10 +75,16 @@ async function add(typed: string, qty: number): Promise<void> {
   const product = await lookUp(typed)
   if (!product) return
   const { part_no } = product
-  const before = ADDING.get(load)
+  const before = UNANSWERED.get(load)
   const id = before?.typed === typed ? before.id : crypto.randomUUID()
-  const adding = { id, typed, part_no, qty, twin: page.LINES.find(line => partKey(line.part_no) === partKey(part_no)) }
-  ADDING.set(load, adding)
+  const addition = {
+    id,
+    typed,
+    part_no,
+    qty,
+    twin: page.LINES.find(line => partKey(line.part_no) === partKey(part_no)),
+  }
+  UNANSWERED.set(load, addition)
   const { name } = page.ME!
   const { error } = await lines().insert({
     id,
@@ -92,8 +98,8 @@ async function add(typed: string, qty: number): Promise<void> {
   })
   await reopen(load)
   // 23505: the line's id exists already, because an earlier press has saved it.
-  if (ADDING.has(load) && (!error || error.code === '23505')) added(load, adding)
-  if (!ADDING.has(load)) return
+  if (UNANSWERED.has(load) && (!error || error.code === '23505')) noteAdded(load, addition)
+  if (!UNANSWERED.has(load)) return
   const words = `Could not add it: ${error!.message}`
   if (isEditable()) tell('extraMsg', words)
   else say(words)
@@ -101,22 +107,22 @@ async function add(typed: string, qty: number): Promise<void> {
 
 async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
-  if (!typed) return refuse('Which part?', 'extraPart')
-  if (!qty || qty < 0) return refuse('How many?', 'extraQty')
+  if (!typed) return sayAndFocus('Which part?', 'extraPart')
+  if (!qty || qty < 0) return sayAndFocus('How many?', 'extraQty')
   // Focused before the request is sent: when the answer comes, somebody may be typing elsewhere.
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
-  await writing(() => add(typed, qty))
+  await withButtonsOff(() => add(typed, qty))
   // The second half of a double press must not count: it would ask for another part.
-  replaced()
+  noteButtonSwap()
 }
 
-async function fetched(trip: PullLine[]): Promise<void> {
+async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   // Only the quantities of these additions are saved, not those on the rest of the sheet.
-  if (!(await savePulled(true, trip))) return
+  if (!(await savePulled(true, additions))) return
   const [stamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []
-  for (const some of lots(trip))
+  for (const some of batches(additions))
     answers.push(
       // oxlint-disable-next-line fieldhand/one-way -- marks lines as pulled
       await lines()
@@ -130,30 +136,32 @@ async function fetched(trip: PullLine[]): Promise<void> {
     )
   const error = answers.find(answer => answer.error)?.error
   await reopen(load)
-  const mine = page.LINES.filter(({ id, pulled_by }) => pulled_by === page.ME!.id && trip.some(line => line.id === id))
+  const mine = page.LINES.filter(
+    ({ id, pulled_by }) => pulled_by === page.ME!.id && additions.some(line => line.id === id),
+  )
   const n = Math.max(
     mine.length,
     answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),
   )
-  if (n === trip.length) return say(`${counted(n, 'addition')} pulled and folded into the sheet.`, 'ok')
+  if (n === additions.length) return say(`${counted(n, 'addition')} pulled and folded into the sheet.`, 'ok')
   if (error) tell('addedMsg', `Could not mark them: ${error.message}`)
   else await reload()
 }
 
 async function markAddedPulled(): Promise<void> {
-  const trip = page.LINES.filter(isOutstanding)
+  const additions = page.LINES.filter(isOutstanding)
   tell('addedMsg', '')
-  if (!trip.length) return tell('addedMsg', 'Nothing waiting.')
-  const unsaid = unsaidIn(trip)
+  if (!additions.length) return tell('addedMsg', 'Nothing waiting.')
+  const unsaid = whyBlank(additions)
   if (unsaid) return tell('addedMsg', unsaid)
-  const short = trip.filter(isShort).length
+  const short = additions.filter(isShort).length
   const question = [
-    `Mark ${counted(trip.length, 'addition')} pulled?`,
-    trip.map(line => `${line.bill_no} — ${tidy(countOf(line))} of ${tidy(line.qty_requested)}`).join('\n'),
+    `Mark ${counted(additions.length, 'addition')} pulled?`,
+    additions.map(line => `${line.bill_no} — ${tidy(pulledQty(line))} of ${tidy(line.qty_requested)}`).join('\n'),
     short ? `${short} short of what was asked.` : '',
     'They move up into the sheet above.',
   ]
-  if (await rnConfirm(question.filter(Boolean).join('\n\n'))) await writing(() => fetched(trip))
+  if (await rnConfirm(question.filter(Boolean).join('\n\n'))) await withButtonsOff(() => savePulledAdditions(additions))
 }
 
 export function wireAdditions(): void {

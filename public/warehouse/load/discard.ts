@@ -5,8 +5,8 @@ import { loadQueue } from '../queue/read.ts'
 import { loadRound } from '../round/read.ts'
 import { page } from '../state.ts'
 import { backToQueue, isShowing } from '../views.ts'
-import { askedBy, follow } from './sheet.ts'
-import { say, writing } from './writing.ts'
+import { takeFromQueue, whoAsksDiscard } from './sheet.ts'
+import { say, withButtonsOff } from './writing.ts'
 
 async function discard(id: string): Promise<void> {
   // oxlint-disable-next-line fieldhand/one-way -- discards a load if its rep still asks for that
@@ -25,7 +25,7 @@ async function discard(id: string): Promise<void> {
     if (page.CAN.deliver) void loadRound()
     return isShowing('sheet') ? backToQueue() : undefined
   }
-  follow()
+  takeFromQueue()
   say(error ? `Not discarded: ${error.message}` : 'Not discarded — it may have been received or discarded already.')
 }
 
@@ -33,8 +33,8 @@ async function askDiscard(): Promise<void> {
   const load = page.DOC!
   say('')
   const shelf = load.pulled_at ? 'It has been pulled, so put what was pulled back on the shelf. ' : ''
-  const words = `${askedBy(load)} asked for it. ${shelf}Nothing has moved in the app, so no stock changes here.`
-  if (await rnConfirm(`Discard this load?\n\n${words}`)) await writing(() => discard(load.id))
+  const words = `${whoAsksDiscard(load)} asked for it. ${shelf}Nothing has moved in the app, so no stock changes here.`
+  if (await rnConfirm(`Discard this load?\n\n${words}`)) await withButtonsOff(() => discard(load.id))
 }
 
 export const wireDiscard = (): void => $('sheetDiscard').addEventListener('click', () => void askDiscard())

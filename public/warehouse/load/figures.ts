@@ -3,11 +3,11 @@ import { tellSum } from '../../page/index.ts'
 import { sum } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { countOf } from './lines.ts'
+import { pulledQty } from './lines.ts'
 import { loadValue } from './value.ts'
 
 export function totals(): void {
-  const pulled = page.LINES.map(countOf)
+  const pulled = page.LINES.map(pulledQty)
   tellSum('sheetLines', pulled.filter(qty => qty > 0).length, 'line')
   tellSum('sheetUnits', sum(pulled), 'unit pulled', 'units pulled')
   $('sheetShort').textContent = String(pulled.filter((qty, i) => qty < page.LINES[i]!.qty_requested).length)

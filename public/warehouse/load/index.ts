@@ -1,5 +1,5 @@
 // The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
-import { grid, guard, wheelCounts } from '../../page/index.ts'
+import { guardUnsavedWork, wheelCounts, wireGridKeys } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
@@ -12,9 +12,9 @@ import { savePulled } from './save.ts'
 import { paintLine } from './sheet.ts'
 import { wireStamps } from './stamp.ts'
 import { wireUndo } from './undo.ts'
-import { writing } from './writing.ts'
+import { withButtonsOff } from './writing.ts'
 
-function typed({ target }: Event): void {
+function takeTyped({ target }: Event): void {
   const box = target as HTMLInputElement
   const { id } = box.closest('tr')!.dataset
   const line = page.LINES.find(one => one.id === id)!
@@ -31,12 +31,12 @@ async function openRider(id: string): Promise<void> {
 
 export function wireLoad(): void {
   // One spreadsheet over two tables: the load's lines, and the additions below.
-  $('pullSheet').addEventListener('input', typed)
-  grid($('pullSheet'))
+  $('pullSheet').addEventListener('input', takeTyped)
+  wireGridKeys($('pullSheet'))
   wheelCounts($('pullSheet'))
   for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
-  $('sheetSave').addEventListener('click', () => void writing(savePulled))
-  guard({ isDirty: isAnyTyped })
+  $('sheetSave').addEventListener('click', () => void withButtonsOff(savePulled))
+  guardUnsavedWork({ isDirty: isAnyTyped })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {

@@ -4,9 +4,9 @@ import { client, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 
 /** What the warehouse has noted on a line. A line with `added_at` was added later, and is fetched and marked pulled by itself. */
-type Noted = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
+type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
 
-export interface PullLine extends Row<'rn_pull_queue_lines'>, Noted {
+export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {
   pulled_by_name: string | null
   /** The text in the Pulled box. Blank means that nothing was said, 0 that none was pulled. */
   pulled: string
@@ -16,35 +16,35 @@ export interface PullLine extends Row<'rn_pull_queue_lines'>, Noted {
 const TYPED = new Map<string, string>()
 
 /** What a box begins with: the saved quantity, or else all that was requested. */
-const proposed = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
+const firstQty = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
 
 /** The typed quantity, to the thousandth as in the database. Null if the box is blank or holds no number. */
-export function saidIn({ pulled }: PullLine): number | null {
+export function typedQty({ pulled }: PullLine): number | null {
   const said = numberIn(pulled)
   return said === null ? null : Number(tidy(said))
 }
-export const countOf = (line: PullLine): number => saidIn(line) ?? 0
+export const pulledQty = (line: PullLine): number => typedQty(line) ?? 0
 
-export const isShort = (line: PullLine): boolean => (saidIn(line) ?? Infinity) < line.qty_requested
+export const isShort = (line: PullLine): boolean => (typedQty(line) ?? Infinity) < line.qty_requested
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
 /** Whether there are typed quantities that would be lost with the page. */
 export const isAnyTyped = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
 /** A load with blank quantities can't be signed. Answers what to fill in first, or '' if there is nothing. */
-export function unsaidIn(lines: PullLine[]): string {
-  const blank = lines.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
+export function whyBlank(lines: PullLine[]): string {
+  const blank = lines.filter(line => typedQty(line) === null).map(({ bill_no }) => bill_no)
   return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
 }
 export const isOutstanding = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
 export function keepTyped(line: PullLine): void {
-  if (saidIn(line) === proposed(line)) TYPED.delete(line.id)
+  if (typedQty(line) === firstQty(line)) TYPED.delete(line.id)
   else TYPED.set(line.id, line.pulled)
 }
 
 /** Drops what was typed on a line that can't be changed any more, or not by this login. */
 export function dropTyped(line: PullLine): void {
   TYPED.delete(line.id)
-  line.pulled = tidy(proposed(line))
+  line.pulled = tidy(firstQty(line))
 }
 
 const personName = async (id: string) => (await client.rpc('rn_person_name', { p_id: id })).data
@@ -54,7 +54,7 @@ async function readNames(people: Set<string>): Promise<Map<string, string | null
 }
 
 export async function readLines(load: string) {
-  const [asked, noted] = await Promise.all([
+  const [requested, noted] = await Promise.all([
     rnFetchAll(() => client.from('rn_pull_queue_lines').select('*').eq('stock_doc_id', load), ['sort', 'id']),
     rnFetchAll(() =>
       client.from('rn_stock_doc_lines').select('id, note, added_at, pulled_at, pulled_by').eq('stock_doc_id', load),
@@ -62,13 +62,13 @@ export async function readLines(load: string) {
   ])
   const notes = new Map(noted.data.map(line => [line.id, line]))
   const names = await readNames(new Set(noted.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
-  const lines = asked.data.map((line): PullLine => {
+  const lines = requested.data.map((line): PullLine => {
     const { note = null, added_at = null, pulled_at = null, pulled_by = null } = notes.get(line.id) ?? {}
     const pulled_by_name = (pulled_by && names.get(pulled_by)) || null
     const read = { ...line, note, added_at, pulled_at, pulled_by, pulled_by_name, pulled: '' }
-    read.pulled = TYPED.get(line.id) ?? tidy(proposed(read))
+    read.pulled = TYPED.get(line.id) ?? tidy(firstQty(read))
     keepTyped(read)
     return read
   })
-  return { lines, unread: asked.error?.message ?? '', isWhole: !noted.error }
+  return { lines, unread: requested.error?.message ?? '', isWhole: !noted.error }
 }

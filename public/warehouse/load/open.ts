@@ -9,12 +9,12 @@ import { readLines } from './lines.ts'
 import { loadLoadRiders } from './riders.ts'
 import { render } from './sheet.ts'
 import { loadPriceBasis } from './value.ts'
-import { written, say } from './writing.ts'
+import { allSaved, say } from './writing.ts'
 
-const CHANGED = 'This load changed under you — reloading it.'
+const CHANGED_WORDS = 'This load changed under you — reloading it.'
 
 /** The view from which the load was opened. If the person has left that view when the answer comes, the load doesn't open. */
-let place: View = 'queue'
+let openedFrom: View = 'queue'
 
 async function read(id: string) {
   rnLoading(true)
@@ -31,7 +31,7 @@ function nameSheet({ location_name, doc_date }: Load): void {
 }
 
 /** Clears what belongs to the load before: its prices, and the part that was about to be added. */
-function clear(): void {
+function clearLastLoad(): void {
   page.PRICEBASIS = null
   for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
   for (const line of ['extraMsg', 'addedMsg']) tell(line, '')
@@ -39,24 +39,24 @@ function clear(): void {
 
 /** Reads an open load again, and draws it. */
 export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding], id) => {
-  if (!isShowing(place)) return
+  if (!isShowing(openedFrom)) return
   if (unread) {
-    if (place === 'sheet') say(`Could not read the lines: ${unread}`)
+    if (openedFrom === 'sheet') say(`Could not read the lines: ${unread}`)
     else void rnSay('Could not read the lines', unread)
-    return place !== 'sheet'
+    return openedFrom !== 'sheet'
   }
   const load = page.QUEUE.find(one => one.id === id)
-  tell('pullMsg', load ? '' : CHANGED)
-  if (!load) return place === 'queue' || backToQueue()
+  tell('pullMsg', load ? '' : CHANGED_WORDS)
+  if (!load) return openedFrom === 'queue' || backToQueue()
   const isOther = page.DOC?.id !== id
-  if (isOther) clear()
+  if (isOther) clearLastLoad()
   if (isOther || !riding.unread) page.RIDERS = riding.riders
   assign(page, { DOC: load, LINES: lines, RIDERS_UNREAD: riding.unread })
   nameSheet(load)
   say('', 'ok')
   render()
-  if (place !== 'sheet') show('sheet')
-  place = 'sheet'
+  if (openedFrom !== 'sheet') show('sheet')
+  openedFrom = 'sheet'
   void changed('load')
   void loadPriceBasis().then(totals)
   return isFresh && isWhole && !riding.unread
@@ -65,9 +65,9 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
 export async function openDoc(id: string): Promise<void> {
   if (!page.QUEUE.some(load => load.id === id)) return
   const from = isShowing('queue') ? 'queue' : 'sheet'
-  await written()
+  await allSaved()
   if (!isShowing(from)) return
-  place = from
+  openedFrom = from
   await reopen(id)
 }
 
@@ -75,5 +75,5 @@ export async function openDoc(id: string): Promise<void> {
 export async function reload(): Promise<void> {
   const { id } = page.DOC!
   await reopen(id)
-  if (page.QUEUE.some(load => load.id === id)) say(CHANGED)
+  if (page.QUEUE.some(load => load.id === id)) say(CHANGED_WORDS)
 }

@@ -77,7 +77,7 @@ function riderRows(rider: Rider): Markup {
 }
 
 /** The parts of all deliveries that are not pulled yet, each part once, so that one walk along the shelves is enough. */
-function inAll(): Markup[] {
+function partsOfAll(): Markup[] {
   const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
   for (const rider of page.RIDERS.filter(isToPull)) {
     for (const { part_no, description, qty } of rider.lines) {
@@ -98,7 +98,7 @@ function inAll(): Markup[] {
 
 export function renderLoadRiders(): void {
   const { RIDERS, RIDERS_UNREAD } = page
-  const parts = inAll()
+  const parts = partsOfAll()
   $('ridersCard').hidden = !RIDERS.length && !RIDERS_UNREAD
   tell('ridersMsg', RIDERS_UNREAD && `Could not read all that goes out with this load: ${RIDERS_UNREAD}`)
   $('riderTable').hidden = !RIDERS.length
@@ -108,8 +108,8 @@ export function renderLoadRiders(): void {
 }
 
 /** The load whose deliveries could not all be marked pulled. Its button stays, to try again. */
-let unfinished: string | null = null
-export const hasRidersLeft = (load: string): boolean => unfinished === load
+let notAllPulled: string | null = null
+export const hasRidersLeft = (load: string): boolean => notAllPulled === load
 
 export async function readRiders(load: string): Promise<void> {
   const { riders, unread } = await loadLoadRiders(load)
@@ -119,14 +119,14 @@ export async function readRiders(load: string): Promise<void> {
   renderLoadRiders()
 }
 
-const CHANGED = 'the others have changed. Check them, and mark them pulled again.'
-const figuresOf = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
+const CHANGED_WORDS = 'the others have changed. Check them, and mark them pulled again.'
+const linesAsText = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
 
 /** Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
-  unfinished = page.RIDERS_UNREAD ? load : null
-  if (unfinished)
+  notAllPulled = page.RIDERS_UNREAD ? load : null
+  if (notAllPulled)
     return {
       words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`,
       isAll: false,
@@ -156,9 +156,12 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   if (n === all)
     return { words: n ? ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.` : '', isAll: true }
   const error = answers.find(answer => answer.error)?.error
-  const isChanged = left.some(({ id, lines }) => figuresOf(lines) !== figuresOf(due.find(one => one.id === id)!.lines))
-  if (error || isChanged) unfinished = load
+  const isChanged = left.some(
+    ({ id, lines }) => linesAsText(lines) !== linesAsText(due.find(one => one.id === id)!.lines),
+  )
+  if (error || isChanged) notAllPulled = load
   const why =
-    error?.message ?? (isChanged ? CHANGED : 'the rest could not be; your role may not record a pull on a delivery.')
+    error?.message ??
+    (isChanged ? CHANGED_WORDS : 'the rest could not be; your role may not record a pull on a delivery.')
   return { words: ` ${n} of ${all} deliveries riding along marked pulled — ${why}`, isAll: false }
 }

@@ -1,53 +1,53 @@
 // Saves the quantities in the boxes.
-import { saveRows, standsNow } from '../../data/index.ts'
+import { saveRows, sayValueNow } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { listed } from '../../theme/index.ts'
+import { withAnd } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { countOf, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
+import { isTyped, keepTyped, pulledQty, typedQty, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
 /** The ids of lines on which somebody else has saved another quantity. The person was told, and may save again to replace it. */
-const told = new Set<unknown>()
+const toldLines = new Set<unknown>()
 
 /** Called when lines were taken off the ticket meanwhile. Saves the rest, but not before a signature (`quiet`): the signer has to see it first. */
-async function saveLeft(said: PullLine[], quiet: boolean): Promise<boolean> {
+async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
-  const off = said.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
+  const off = filled.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
   if (quiet || !off.length || !(await savePulled(true))) return false
-  say(`${listed(off)} ${off.length > 1 ? 'are' : 'is'} not on this load any more. The rest is saved.`)
+  say(`${withAnd(off)} ${off.length > 1 ? 'are' : 'is'} not on this load any more. The rest is saved.`)
   return true
 }
 
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
   // Nothing would come onto the van for a quantity below 0, whatever was pulled.
-  const below = only.filter(line => countOf(line) < 0).map(({ bill_no }) => bill_no)
+  const below = only.filter(line => pulledQty(line) < 0).map(({ bill_no }) => bill_no)
   if (below.length) {
     say(`Could not save: ${below.join(', ')} can’t be below 0.`)
     return false
   }
-  const said = only.filter(line => saidIn(line) !== null)
-  const isLeft = said.some(line => told.has(line.id) && !isTyped(line))
-  told.clear()
+  const filled = only.filter(line => typedQty(line) !== null)
+  const isLeft = filled.some(line => toldLines.has(line.id) && !isTyped(line))
+  toldLines.clear()
   if (isLeft) {
     await reload()
     return false
   }
-  const rows = said.map(line => ({
+  const rows = filled.map(line => ({
     key: { id: line.id },
-    now: { qty_received: saidIn(line) },
+    now: { qty_received: typedQty(line) },
     known: { qty_received: line.qty_received },
   }))
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
-    standsNow(`pulled of ${said.find(line => line.id === id)!.bill_no}`, stands),
+    sayValueNow(`pulled of ${filled.find(line => line.id === id)!.bill_no}`, stands),
   )
   // Where nothing was typed here, the quantity that somebody else has saved is shown.
-  if (others?.some(({ key }) => !isTyped(said.find(({ id }) => id === key.id)!))) {
+  if (others?.some(({ key }) => !isTyped(filled.find(({ id }) => id === key.id)!))) {
     await reload()
     return false
   }
-  for (const { key } of others ?? []) told.add(key.id)
-  if (error?.code === 'deleted') return saveLeft(said, quiet)
+  for (const { key } of others ?? []) toldLines.add(key.id)
+  if (error?.code === 'deleted') return saveRest(filled, quiet)
   if (error) {
     // The load may have been signed meanwhile. Read again, the sheet shows that.
     if (status && !others) await reopen(page.DOC!.id)
@@ -55,7 +55,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   // What was typed during the save is not saved yet, and `keepTyped` notes that.
-  for (const [i, line] of said.entries()) {
+  for (const [i, line] of filled.entries()) {
     line.qty_received = rows[i]!.now.qty_received
     keepTyped(line)
   }

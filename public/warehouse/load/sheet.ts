@@ -4,7 +4,7 @@ import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Load } from '../state.ts'
 import { totals } from './figures.ts'
-import { countOf, dropTyped, isOutstanding, isShort, type PullLine } from './lines.ts'
+import { dropTyped, isOutstanding, isShort, pulledQty, type PullLine } from './lines.ts'
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
@@ -14,12 +14,12 @@ export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
 const isToFetch = (line: PullLine): boolean => isOutstanding(line) && !isSigned(page.DOC!)
 
 /** Who wants the load thrown away; null when nobody does, or it is too late. */
-export function askedBy({ id, status }: Load): string | null {
+export function whoAsksDiscard({ id, status }: Load): string | null {
   const ask = status === 'posted' ? undefined : page.DISCARD_ASKS.get(id)
   return ask ? ask.discard_requested_by_name || 'The rep' : null
 }
 
-function standing({ status, verified_at, pulled_at, notes }: Load): Markup {
+function stateOf({ status, verified_at, pulled_at, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
   const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
   if (!page.LINES.length && noted > 0) {
@@ -38,16 +38,16 @@ function standing({ status, verified_at, pulled_at, notes }: Load): Markup {
     : html`Enter what you actually pulled — short is fine, it is recorded either way.`
 }
 
-function standfirst(load: Load): Markup {
-  const name = askedBy(load)
+function headLine(load: Load): Markup {
+  const name = whoAsksDiscard(load)
   const at = name && page.DISCARD_ASKS.get(load.id)!.discard_requested_at
   const when =
     at && new Date(at).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
-  return html`${standing(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
+  return html`${stateOf(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
 /** The total of each part that is on several lines. These are not merged, because each addition is fetched by itself. */
-function sums(): Map<string, number> {
+function totalsByPart(): Map<string, number> {
   const all = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
     const key = (part_no ?? '').toUpperCase()
@@ -60,7 +60,7 @@ function sums(): Map<string, number> {
   )
 }
 
-function marks(line: PullLine, sum: number | undefined): string {
+function remarksOn(line: PullLine, sum: number | undefined): string {
   const { note, added_at, pulled_at, pulled_by_name, bill_no } = line
   const added = pulled_at
     ? `added later, pulled${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
@@ -71,11 +71,11 @@ function marks(line: PullLine, sum: number | undefined): string {
 }
 
 const casesOf = (line: PullLine): string =>
-  line.case_qty ? `${tidy((countOf(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—'
+  line.case_qty ? `${tidy((pulledQty(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—'
 
 function row(line: PullLine, sum: number | undefined): Markup {
   const { id, bill_no, description, qty_requested, pulled } = line
-  const about = marks(line, sum)
+  const about = remarksOn(line, sum)
   const box = html`<input type="number" min="0" step="0.001" inputmode="decimal" autocomplete="off" class="num" value="${pulled}" aria-label="Pulled: ${bill_no}">`
   return html`<tr data-id="${id}">
     <td class="mono">${bill_no}</td><td>${description}${about && html`<small class="gold">${about}</small>`}</td><td class="n muted">${tidy(qty_requested)}</td>
@@ -108,7 +108,7 @@ export function drawControls(): void {
   const isToPull = !load.pulled_at || hasRidersLeft(load.id)
   $('sheetPull').hidden = !isEditable() || !isToPull
   for (const id of ['sheetSave', 'extraRow', 'addedPull']) $(id).hidden = !isEditable()
-  $('sheetDiscard').hidden = !page.CAN.pull || !askedBy(load)
+  $('sheetDiscard').hidden = !page.CAN.pull || !whoAsksDiscard(load)
   const verify = $<HTMLButtonElement>('sheetVerify')
   verify.hidden = isSigned(load)
   verify.disabled = !may
@@ -124,17 +124,17 @@ function drawAdditions(n: number): void {
 }
 
 /** Called when the queue was read again: redraws the open load as it is there. */
-export function follow(): void {
+export function takeFromQueue(): void {
   page.DOC = page.QUEUE.find(({ id }) => id === page.DOC!.id) ?? page.DOC
   render()
 }
 
 export function render(): void {
   if (!isEditable()) page.LINES.forEach(dropTyped)
-  const sum = sums()
+  const sum = totalsByPart()
   const rows = (lines: PullLine[]) => html`${lines.map(line => row(line, sum.get((line.part_no ?? '').toUpperCase())))}`
   const added = page.LINES.filter(isToFetch)
-  draw($('sheetSub'), standfirst(page.DOC!))
+  draw($('sheetSub'), headLine(page.DOC!))
   drawRows($('sheetRows'), rows(page.LINES.filter(line => !isToFetch(line))))
   drawRows($('addedRows'), rows(added))
   rnKeypad.claim($('v-sheet'))

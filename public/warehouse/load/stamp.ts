@@ -4,38 +4,38 @@ import { rnOfferUndo } from '../../session/index.ts'
 import { $, assign, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { page, type Load } from '../state.ts'
-import { unsaidIn } from './lines.ts'
+import { whyBlank } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { pullRiders } from './riders.ts'
 import { savePulled } from './save.ts'
-import { follow } from './sheet.ts'
-import { say, writing } from './writing.ts'
+import { takeFromQueue } from './sheet.ts'
+import { say, withButtonsOff } from './writing.ts'
 
-type Stamp = 'pulled_by' | 'verified_by'
+type Signature = 'pulled_by' | 'verified_by'
 
-const docs = () => client.from('rn_stock_docs')
-const stamps = 'status, pulled_by, pulled_at, verified_by, verified_at'
+const stockDocs = () => client.from('rn_stock_docs')
+const signatureColumns = 'status, pulled_by, pulled_at, verified_by, verified_at'
 
 /** Signs the load. Answers whether this person's signature is on it. If not, the reason has been shown. */
-async function sign(field: Stamp): Promise<boolean> {
+async function sign(field: Signature): Promise<boolean> {
   const [{ id }, me] = [page.DOC!, page.ME!.id!]
   // `seen`: the lines as they are on the screen. If somebody has changed them since, nothing is signed, and no row comes back.
   const seen = page.LINES.map(({ id, qty_requested, qty_received }) => ({ id, qty_requested, qty_received }))
   // oxlint-disable-next-line fieldhand/one-way -- signs the load as it was seen
-  const { data, error, status } = await docs()
+  const { data, error, status } = await stockDocs()
     .update(field === 'pulled_by' ? { pulled_by: me, seen } : { verified_by: me, seen })
     .eq('id', id)
     .eq('status', 'draft')
-    .select(stamps)
+    .select(signatureColumns)
   if (error && status) {
     await reopen(id)
     say(error.message)
     return false
   }
   // If no row comes back, the load on file tells whether this press, or one before, has signed it.
-  const there = data?.[0] ?? (await docs().select(stamps).eq('id', id).maybeSingle()).data
-  if (there?.[field] === me) {
-    assign(page.DOC!, there)
+  const onFile = data?.[0] ?? (await stockDocs().select(signatureColumns).eq('id', id).maybeSingle()).data
+  if (onFile?.[field] === me) {
+    assign(page.DOC!, onFile)
     return true
   }
   if (!error) await reload()
@@ -47,21 +47,21 @@ async function sign(field: Stamp): Promise<boolean> {
 }
 
 /** Saves the sheet before it is signed, so that the signature is for what the sheet says. */
-async function saveAndSign(field: Stamp): Promise<boolean> {
-  const unsaid = unsaidIn(page.LINES)
+async function saveAndSign(field: Signature): Promise<boolean> {
+  const unsaid = whyBlank(page.LINES)
   say(unsaid)
   return !unsaid && (await savePulled(true)) && sign(field)
 }
 
-async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
+async function signAndShow(field: Signature, wordsFor: (load: Load) => string): Promise<boolean> {
   // The sheet is locked: what is typed now would not be signed for.
   $('pullSheet').inert = true
   try {
     if (!(await saveAndSign(field))) return false
     if (field === 'verified_by') page.POST_ON_VERIFY = page.DOC!.status === 'posted'
     await loadQueue()
-    follow()
-    say(label(page.DOC!), 'ok')
+    takeFromQueue()
+    say(wordsFor(page.DOC!), 'ok')
     return true
   } finally {
     $('pullSheet').inert = false
@@ -71,7 +71,7 @@ async function stamp(field: Stamp, label: (load: Load) => string): Promise<boole
 /** Marks the load as pulled, then the deliveries that go out with it. If some of these fail, the button can be pressed again. */
 async function markPulled(): Promise<void> {
   const words = 'Pulled — somebody else verifies it.'
-  if (!page.DOC!.pulled_at && !(await stamp('pulled_by', () => words))) return
+  if (!page.DOC!.pulled_at && !(await signAndShow('pulled_by', () => words))) return
   const riders = await pullRiders(page.DOC!.id)
   say(words + riders.words, riders.isAll ? 'ok' : 'bad')
 }
@@ -82,9 +82,9 @@ async function verify(): Promise<void> {
     !(await rnConfirm('Verify this load?\n\nThe stock goes onto the rep’s van now.'))
   )
     return
-  await writing(async () => {
+  await withButtonsOff(async () => {
     const isOnVan = ({ status }: Load) => status === 'posted'
-    const isVerified = await stamp('verified_by', load =>
+    const isVerified = await signAndShow('verified_by', load =>
       isOnVan(load) ? 'Verified — it is on the van.' : 'Verified — the rep receives it from Inventory.',
     )
     if (isVerified && !isOnVan(page.DOC!)) rnOfferUndo('Verified', `warehouse.html?unverify=${page.DOC!.id}`)
@@ -92,6 +92,6 @@ async function verify(): Promise<void> {
 }
 
 export function wireStamps(): void {
-  $('sheetPull').addEventListener('click', () => void writing(markPulled))
+  $('sheetPull').addEventListener('click', () => void withButtonsOff(markPulled))
   $('sheetVerify').addEventListener('click', () => void verify())
 }

@@ -8,7 +8,7 @@ import { openDoc } from './open.ts'
 import { say } from './writing.ts'
 
 /** The load whose verification this page was opened to take back. */
-let asked: string | null = null
+let toUndo: string | null = null
 
 /** Checks the link before anything is read: on a slow connection it would run out meanwhile. */
 export function wireUndo(): void {
@@ -16,13 +16,13 @@ export function wireUndo(): void {
   if (!id) return
   // Reloading the page must not undo again.
   history.replaceState(history.state, '', location.pathname)
-  if (rnUndoTake(token)) asked = id
+  if (rnUndoTake(token)) toUndo = id
 }
 
 export async function takeBackVerify(): Promise<void> {
-  const id = asked
+  const id = toUndo
   if (!id) return
-  asked = null
+  toUndo = null
   // oxlint-disable-next-line fieldhand/one-way -- takes back a verification
   const { data, error } = await client
     .from('rn_stock_docs')

@@ -82,7 +82,7 @@ export async function loadPriceBasis(): Promise<void> {
   if (page.LINES === LINES) page.PRICEBASIS = basis
 }
 
-/** `pulled` are the lines' figures, in their order. */
+/** Shows what the load is worth. `pulled`: how many units of each line were pulled, in the lines' order. */
 export function loadValue(pulled: number[]): void {
   const { PRICEBASIS, LINES } = page
   $('sheetValue').hidden = !PRICEBASIS?.byPart.size

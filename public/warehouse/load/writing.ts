@@ -1,5 +1,5 @@
 // What all saves on a load's sheet share: the message line, and that only one runs at a time.
-import { tell, whileOff, type Tone } from '../../page/index.ts'
+import { tell, withControlsOff, type Tone } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isShowing } from '../views.ts'
 import { drawControls } from './sheet.ts'
@@ -10,13 +10,13 @@ export function say(words: string, tone: Tone = 'bad'): void {
   if (words && tone === 'bad' && !isShowing('sheet')) void rnSay($('sheetTitle').textContent, words)
 }
 
-let underWay: Promise<unknown> = Promise.resolve()
+let lastSave: Promise<unknown> = Promise.resolve()
 
 /** Resolves when nothing on the sheet is being saved. Until then no other load may be opened. */
-export const written = (): Promise<unknown> => underWay
+export const allSaved = (): Promise<unknown> => lastSave
 
-export async function writing(work: () => Promise<unknown>): Promise<void> {
-  const act = whileOff($('v-sheet').querySelectorAll<HTMLButtonElement>('button[data-writes]:enabled'), work)
-  underWay = act.catch(() => {})
+export async function withButtonsOff(work: () => Promise<unknown>): Promise<void> {
+  const act = withControlsOff($('v-sheet').querySelectorAll<HTMLButtonElement>('button[data-writes]:enabled'), work)
+  lastSave = act.catch(() => {})
   await act.finally(drawControls)
 }

@@ -1,6 +1,6 @@
 // Loads to pull: those still to be worked in plain sight, the others folded away by the day they were done.
 import { tidy } from '../../session/index.ts'
-import { $, counted, draw, html, listed, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, html, withAnd, type Markup } from '../../theme/index.ts'
 import { foldedRows, wireGroups } from '../folds.ts'
 import { openDoc } from '../load/open.ts'
 import { page, whenChanged, type Load } from '../state.ts'
@@ -21,13 +21,13 @@ const loadRow = (load: Load, within?: Markup): Markup => html`<tr class="click" 
   <td class="when">${load.doc_date}</td><td><button type="button" class="plain">${load.location_name}</button></td>
   <td class="n">${load.line_count}</td><td class="n">${tidy(load.units_requested ?? 0)}</td><td>${stateOf(load)}</td></tr>`
 
-function whatFor(open: Load[]): string {
+function waitingWords(open: Load[]): string {
   const next = ({ pulled_at, verified_at }: Load) => (verified_at ? 'received' : pulled_at ? 'verified' : 'pulled')
   const waiting = ['pulled', 'verified', 'received'].flatMap(what => {
     const n = open.filter(load => next(load) === what).length
     return n ? { n, what } : []
   })
-  return `${listed(waiting.map(({ n, what }, i) => `${i ? n : `${counted(n, 'load')} waiting`} to be ${what}`))}.`
+  return `${withAnd(waiting.map(({ n, what }, i) => `${i ? n : `${counted(n, 'load')} waiting`} to be ${what}`))}.`
 }
 
 function drawQueue(): void {
@@ -42,7 +42,7 @@ function drawQueue(): void {
   $('pullCount').textContent = waiting ? `${waiting} waiting` : 'nothing waiting'
   $('pullCount').classList.toggle('gold', waiting > 0)
   $('pullSub').textContent = waiting
-    ? whatFor(open)
+    ? waitingWords(open)
     : 'Nothing waiting. A load appears here when a rep writes a ticket.'
   openIfWaiting('pullCard', waiting)
   draw(

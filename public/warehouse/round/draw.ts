@@ -33,7 +33,7 @@ const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Ma
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>
     ${page.MONEY && html`<td class="value"></td>`}<td class="po"></td><td><span class="pill gold">${is_carried ? 'the rep brings it' : 'voided'}</span></td></tr>`
 
-function standfirst(waiting: Delivery[]): string {
+function headLine(waiting: Delivery[]): string {
   if (!waiting.length) return 'Nothing waiting. An order appears here when a rep submits it for delivery.'
   const toPull = waiting.filter(({ pulled_at }) => !pulled_at).length
   const amount = waiting.reduce((sum, { order_total }) => sum + Number(order_total ?? 0), 0)
@@ -50,7 +50,7 @@ function drawRound(): void {
   $('roundCount').textContent = waiting.length ? `${waiting.length} to deliver` : 'nothing to deliver'
   $('roundCount').classList.toggle('gold', waiting.length > 0)
   $('roundSub').className = 'sub'
-  $('roundSub').textContent = standfirst(waiting)
+  $('roundSub').textContent = headLine(waiting)
   openIfWaiting('roundCard', waiting.length)
   $('thRoundValue').hidden = !MONEY
   const columns = MONEY ? 7 : 6

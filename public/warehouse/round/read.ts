@@ -1,5 +1,5 @@
 // Reads the driver's round: the deliveries that wait, and those that were made.
-import { lots } from '../../data/index.ts'
+import { batches } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'
 import { readGone } from './gone.ts'
@@ -26,7 +26,7 @@ async function nameTerritories(round: Pick<Delivery, 'territory_id'>[]): Promise
     round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])),
   )
   const answers = await Promise.all(
-    lots([...unknown]).map(ids => client.from('territories').select('id, name').in('id', ids)),
+    batches([...unknown]).map(ids => client.from('territories').select('id, name').in('id', ids)),
   )
   for (const { id, name } of answers.flatMap(({ data }) => data ?? [])) page.TERRN.set(id, name)
   return answers.every(({ error }) => !error)

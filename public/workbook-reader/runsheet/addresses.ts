@@ -7,14 +7,14 @@ interface Address {
   postal_code: string
 }
 
-const none: Address = { address: '', city: '', state: '', postal_code: '' }
+const noAddress: Address = { address: '', city: '', state: '', postal_code: '' }
 
 /** Splits a person's address, by the state and the ZIP at its end. Amounts and short notes are taken for no address. */
 export function splitAddress(text: string): Address {
   const whole = text.trim()
-  if (!/[a-z]/i.test(whole) || whole.length < 8 || !/^\d|,/.test(whole)) return none
+  if (!/[a-z]/i.test(whole) || whole.length < 8 || !/^\d|,/.test(whole)) return noAddress
   const found = /^(.*?)[,\s]+([a-z]{2})\.?[,\s]*(\d{5})(-?\d{4})?\b/is.exec(whole)
-  if (!found) return { ...none, address: whole }
+  if (!found) return { ...noAddress, address: whole }
   const start = found[1]!.trim().replace(/,$/, '')
   const comma = start.lastIndexOf(',')
   return {
@@ -25,16 +25,19 @@ export function splitAddress(text: string): Address {
   }
 }
 
-const ways =
+const streetWords =
   'ave|avenue|st|street|rd|road|blvd|boulevard|dr|drive|pkwy|parkway|way|ln|lane|ct|court|pl|place|hwy|highway|cir|circle|trl|trail'
-const afterTheWay = new RegExp(`^(.*\\b(?:${ways})\\.?) ([a-z][a-z .]*?)(?:,? ([a-z]{2}))?\\.?(?: (\\d{5}))?$`, 'i')
-const beforeTheState = /^(.*?\d.*?) ([a-z]+), ?([a-z]{2})\.?(?: (\d{5}))?$/i
+const cityAfterStreet = new RegExp(
+  `^(.*\\b(?:${streetWords})\\.?) ([a-z][a-z .]*?)(?:,? ([a-z]{2}))?\\.?(?: (\\d{5}))?$`,
+  'i',
+)
+const cityBeforeState = /^(.*?\d.*?) ([a-z]+), ?([a-z]{2})\.?(?: (\d{5}))?$/i
 
 /** Splits a store's address. Its ZIP is often missing, so the word for the street ("Ave", "Rd") tells where the city begins. */
 export function storeAddress(text: string): Partial<Address> {
   const whole = text.replace(/\s+/g, ' ').trim()
   if (!whole) return {}
-  const [, address, city, state, postal_code] = afterTheWay.exec(whole) ?? beforeTheState.exec(whole) ?? []
+  const [, address, city, state, postal_code] = cityAfterStreet.exec(whole) ?? cityBeforeState.exec(whole) ?? []
   if (!address) return { address: whole }
   return {
     address: address.trim(),

@@ -2,7 +2,7 @@
 import { isRemark, wholeZip } from '../../session/workbook/named.ts'
 import type { Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, rowsNamed, setUpOf, type Rows, type WorkBook } from './cells.ts'
-import { stemOf } from './says.ts'
+import { stemOf } from './identity.ts'
 
 /** A text is empty where nothing was read. */
 export interface Card {
@@ -51,7 +51,7 @@ function labelled(rows: Rows, label: RegExp): number[] {
 }
 
 /** What a column holds in the first row with this label. */
-const beside = (rows: Rows, label: RegExp, column = 2): string => {
+const valueBeside = (rows: Rows, label: RegExp, column = 2): string => {
   const [row] = labelled(rows, label)
   return row ? cell(rows, row, column) : ''
 }
@@ -128,18 +128,18 @@ export function parseCard(book: WorkBook): CardReading {
     info: !!infoTab,
     unread,
     card: {
-      name: beside(info, /^name of account/i),
+      name: valueBeside(info, /^name of account/i),
       account_no: number(/^account\s*#/i),
-      address: first(beside(info, /^address/i), beside(setUp, /^address/i)),
-      city: first(beside(info, /^city/i), beside(setUp, /^address/i, 5)),
-      postal_code: wholeZip(first(number(/^zip/i), beside(setUp, /^zip/i))),
-      phone: first(number(/^phone/i), beside(setUp, /^address/i, 8)),
-      state: beside(setUp, /^state$/i),
-      manufacturer: beside(setUp, /^manufactur/i),
-      group_name: beside(setUp, /^group$/i),
-      terms: beside(setUp, /^pay\s*method$/i),
+      address: first(valueBeside(info, /^address/i), valueBeside(setUp, /^address/i)),
+      city: first(valueBeside(info, /^city/i), valueBeside(setUp, /^address/i, 5)),
+      postal_code: wholeZip(first(number(/^zip/i), valueBeside(setUp, /^zip/i))),
+      phone: first(number(/^phone/i), valueBeside(setUp, /^address/i, 8)),
+      state: valueBeside(setUp, /^state$/i),
+      manufacturer: valueBeside(setUp, /^manufactur/i),
+      group_name: valueBeside(setUp, /^group$/i),
+      terms: valueBeside(setUp, /^pay\s*method$/i),
       price_list: first(
-        beside(info, /^type\s*card/i),
+        valueBeside(info, /^type\s*card/i),
         /operating system|dms/i.test(list) ? '' : list,
         cell(info, 18, 2),
       ),
@@ -149,8 +149,8 @@ export function parseCard(book: WorkBook): CardReading {
       parts_manager_email: parts.email,
       accounting_contact: accounting.name,
       accounting_email: accounting.email,
-      advisor_count: headcount(first(beside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
-      technician_count: headcount(first(beside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
+      advisor_count: headcount(first(valueBeside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
+      technician_count: headcount(first(valueBeside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
       ...rates(setUp, unread),
     },
   }

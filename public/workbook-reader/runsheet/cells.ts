@@ -2,7 +2,7 @@
 // into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and `theme/`, so
 // that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
-import { figureIn, isBroken, textIn, undressed, writtenIn, type Unit } from '../../session/workbook/figure.ts'
+import { figureIn, isBroken, textIn, withoutUnit, writtenIn, type Unit } from '../../session/workbook/figure.ts'
 import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
 
 export type { WorkBook, WorkSheet }
@@ -79,7 +79,7 @@ export const figuresOn =
       unread.push(`${tab} row ${row}: ${written}`)
       return null
     }
-    const figure = figureIn(undressed(rows[row - 1]?.[column - 1], unit), note)
+    const figure = figureIn(withoutUnit(rows[row - 1]?.[column - 1], unit), note)
     return figure !== null && figure < lowest ? note(`${figure}`) : figure
   }
 

@@ -1,6 +1,6 @@
 // Finds the parts and the calls on a runsheet, for those who read it and those who write on it. People insert rows and columns there, so parts are
 // found by their numbers, and calls by their dates.
-import { figureIn, undressed, writtenIn } from '../../session/workbook/figure.ts'
+import { figureIn, withoutUnit, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
 import { dateIn, endsMonth, isWritten, serialIn } from './dates.ts'
@@ -99,7 +99,7 @@ export interface GridCall {
 }
 
 const isFigure = (value: Cell | undefined): boolean =>
-  typeof figureIn(undressed(value, 'pieces'), () => null) === 'number'
+  typeof figureIn(withoutUnit(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
 const sum = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`

@@ -5,7 +5,7 @@ import { isPayoutAccount } from '../../session/workbook/named.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { splitAddress } from './addresses.ts'
 import { cell, type Rows, type Unread, type WorkBook } from './cells.ts'
-import { ageOf, byYear, type Age } from './says.ts'
+import { ageOf, byYear, type Age } from './identity.ts'
 import type { parseVisits } from './visits.ts'
 
 interface SpiffPerson {

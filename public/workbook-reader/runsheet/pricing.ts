@@ -50,13 +50,13 @@ const headings: [string, RegExp][] = [
   ['markup', /^parts\s*mark\s*-?\s*up/i],
 ]
 /** Of these, the first column counts: a later one with the same heading is worked out by the sheet. */
-const firstStands = ['part', 'markup']
+const firstColumnCounts = ['part', 'markup']
 
 function columnsOf(rows: Rows, row: number): Map<string, number> {
   const columns = new Map<string, number>()
   for (const i of rows[row - 1]!.keys()) {
     const name = headings.find(([, heading]) => heading.test(cell(rows, row, i + 1)))?.[0]
-    if (name && !(firstStands.includes(name) && columns.has(name))) columns.set(name, i + 1)
+    if (name && !(firstColumnCounts.includes(name) && columns.has(name))) columns.set(name, i + 1)
   }
   return columns
 }

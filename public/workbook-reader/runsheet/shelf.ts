@@ -65,14 +65,14 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const retail = reader('money', heading => heading.startsWith('retail'))
   const quarts = reader('quarts', heading => /qts|quarts/.test(heading))
 
-  const met = new Map<string, CardLine>()
+  const seenParts = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
     const part_no = name(row, 2)
     if (isBroken(rows[row - 1]![1])) shelf.isCut = true
     if (!part_no || part_no === '0') continue
     const par = stockLevel(figure(row, 3, 'pieces', 0))
     const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)
-    const earlier = met.get(keyOf(part_no))
+    const earlier = seenParts.get(keyOf(part_no))
     if (earlier) {
       shelf.repeats.push(part_no)
       earlier.par ??= par
@@ -89,7 +89,7 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
       service_label,
       sort: shelf.items.length,
     }
-    met.set(keyOf(part_no), line)
+    seenParts.set(keyOf(part_no), line)
     shelf.items.push(line)
   }
   return shelf.items.length ? shelf : { ok: false, why: 'Set Up Sheet lists no parts' }

@@ -4,7 +4,7 @@ import { rowsOf, textsOf } from '../../session/workbook/workbook.ts'
 import { storeAddress } from './addresses.ts'
 import type { Card } from './card.ts'
 import { sheetOf, tabName, type KeyOf, type WorkBook, type WorkSheet } from './cells.ts'
-import { runsheetsIn, stemOf } from './says.ts'
+import { runsheetsIn, stemOf } from './identity.ts'
 import { parseShelf } from './shelf.ts'
 
 export interface StoreBook {
@@ -18,7 +18,7 @@ export interface StoreBook {
   } | null
 }
 
-const common = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
+const usualTabs = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
 
 /** Whether a tab holds a store's calls. Its name doesn't tell, but a row that names at least three parts of the shelf does. */
 const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
@@ -42,7 +42,7 @@ function chainName(book: WorkBook, file: string): string {
   return stemOf(file)
 }
 
-function overOf(sheet: WorkSheet, tab: string, chain: string): StoreBook['over'] {
+function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['over'] {
   const top = trimmed(sheet)
   const manager = top.find(([label = '']) => /^(mgr|manager)$/i.test(label))?.[1]
   const [, number] = /#\s*(\d+)/.exec(tab) ?? []
@@ -65,7 +65,9 @@ export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBoo
   const shelf = parseShelf(book, keyOf)
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
   if (parts.size < 3) return whole
-  const tabs = book.SheetNames.filter(name => !common.test(tabName(name)) && isGrid(book.Sheets[name]!, parts, keyOf))
+  const tabs = book.SheetNames.filter(
+    name => !usualTabs.test(tabName(name)) && isGrid(book.Sheets[name]!, parts, keyOf),
+  )
   if (!tabs.length) return whole
 
   const others = book.SheetNames.filter(name => !tabs.includes(name))
@@ -74,7 +76,7 @@ export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBoo
     const sheet = book.Sheets[tab]!
     return {
       wb: { ...book, SheetNames: [...others, 'Runsheet'], Sheets: { ...book.Sheets, Runsheet: sheet } },
-      over: tabs.length > 1 ? overOf(sheet, tab, chain) : null,
+      over: tabs.length > 1 ? readOwnTab(sheet, tab, chain) : null,
     }
   })
 }

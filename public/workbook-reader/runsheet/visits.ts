@@ -1,13 +1,13 @@
 // Reads a store's past calls from the grid of the "Runsheet" tab.
 import type { VisitDateVerdict } from '../../session/dates/visit-date.ts'
 import { usDate } from '../../session/figures.ts'
-import { counted as many, firstOf } from '../../theme/words.ts'
+import { counted as many, firstFew } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, tabName, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import { serialIn } from './dates.ts'
 import { callsOn, layoutOf, passedOver, usualHeads, type GridCall } from './grid.ts'
-import { runsheetsIn, tellingDay } from './says.ts'
+import { runsheetsIn, tellingDay } from './identity.ts'
 import type { CardLine } from './shelf.ts'
 
 interface CardVisitLine {
@@ -115,7 +115,7 @@ const figuresOf = ({ lines }: CardVisit): string =>
 
 const saysSame: Compare = (one, other) => isSame(one, other) && figuresOf(one) === figuresOf(other)
 
-const among =
+const isAmong =
   (there: CardVisit[], isIt = isSame) =>
   (call: CardVisit): boolean =>
     there.some(one => isIt(one, call))
@@ -124,11 +124,11 @@ const inOrder = (visits: CardVisit[]) => visits.toSorted((a, b) => a.visit_date.
 
 /** The calls of two workbooks together. One that both have counts once. */
 export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
-  inOrder([...there, ...more.filter(call => !among(there)(call))])
+  inOrder([...there, ...more.filter(call => !isAmong(there)(call))])
 
 /** Whether one of two tabs is a copy of the other: most of the calls that both have say the same. On the tab of another parts counter they don't. */
 const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
-  more.filter(among(there, saysSame)).length * 2 > more.filter(among(there)).length
+  more.filter(isAmong(there, saysSame)).length * 2 > more.filter(isAmong(there)).length
 
 /** The week of a call, by which tabs are compared: people correct the day of a call, and mostly its week stays the same. */
 const weekOf = ({ visit_date, week_ending }: CardVisit): string => week_ending ?? visit_date
@@ -162,9 +162,9 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
   // Between the first and the last week that both have, a call that only the copy has was corrected or taken off since, and isn't added. But where
   // most of them are gone, somebody has made room for new ones, and the old ones still count.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
-  const isKnown = (call: CardVisit) => among(there)(call) || (isCleared ? isKept(call) : isBetween(call))
+  const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
   const added = more.filter(call => !isKnown(call))
-  const otherwise = more.filter(call => isKnown(call) && !among(there, saysSame)(call))
+  const otherwise = more.filter(call => isKnown(call) && !isAmong(there, saysSame)(call))
   // What can't be read on a copy was corrected since, too, unless it adds calls.
   const both = isCopy && !added.length ? [one] : [one, other]
   const odd = both.flatMap(read => read.odd ?? [])
@@ -178,7 +178,7 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
     tabs: [
       ...one.tabs,
       ...(added.length ? [`${many(added.length, 'call')} from the tab “${name}”`] : []),
-      ...(days.length ? [`left out other figures on the tab “${name}” for ${firstOf(days, 6)}`] : []),
+      ...(days.length ? [`left out other figures on the tab “${name}” for ${firstFew(days, 6)}`] : []),
     ],
     fixed: both.flatMap(read => (read.ok ? read.fixed : [])),
     odd,

@@ -1,6 +1,6 @@
 // The review of a workbook of lent machines, tab by tab, and its import.
-import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../../data/index.ts'
-import { client, pressed, tell } from '../../../page/index.ts'
+import { batches, forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../../data/index.ts'
+import { client, tell, withButtonOff } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { accountWith, page, type Account } from '../../state.ts'
@@ -11,8 +11,8 @@ import {
   machineRows,
   proposeAccounts,
   type EquipmentReview,
+  type MachineOnFile,
   type MachineRow,
-  type Standing,
 } from './rows.ts'
 
 const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
@@ -48,7 +48,7 @@ const line = (row: MatchedTab, i: number): Markup => html`<tr data-row="${i}" cl
   <td class="n" data-label="Cost">${row.sumCost ? money(row.sumCost) : ''}</td>
 </tr>`
 
-const willBe = (review: EquipmentReview): string => {
+const importWords = (review: EquipmentReview): string => {
   const machines = machineCount(review)
   return `${counted(machines, 'machine')} will be written`
 }
@@ -72,7 +72,7 @@ export function renderEquipment(): Markup | false {
     }
     <div class="row">
       <button type="button" id="equipImport" class="btn go">Import equipment</button>
-      <span id="equipCount" class="muted">${willBe(review)}</span>
+      <span id="equipCount" class="muted">${importWords(review)}</span>
       <span id="equipMsg" class="msg" role="status"></span>
     </div>
   </section>`
@@ -94,7 +94,7 @@ function choose(at: HTMLElement, row: MatchedTab, to: string[]): void {
 }
 
 const drawCount = () => {
-  if (bulk.EQUIP) $('equipCount').textContent = willBe(bulk.EQUIP)
+  if (bulk.EQUIP) $('equipCount').textContent = importWords(bulk.EQUIP)
 }
 
 /** Called each time the review is drawn. */
@@ -135,7 +135,7 @@ export function proposeAgain(): void {
 }
 
 /** The machines on file at these stores, by their ids; or why they can't be read. */
-async function onFile(rows: MachineRow[]): Promise<Map<string, Standing> | string> {
+async function onFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | string> {
   const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
     rnFetchAll(() =>
       client
@@ -162,7 +162,7 @@ async function importEquipment(): Promise<void> {
   if (!review) return tell('equipMsg', 'These machines are imported already.', 'ok')
   if (!machineCount(review)) return tell('equipMsg', 'Nothing selected.')
   tell('equipMsg', 'Writing…', 'busy')
-  await pressed('equipImport', null, async () => {
+  await withButtonOff('equipImport', null, async () => {
     const there = await onFile(machineRows(review, new Map()))
     if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
     const all = machineRows(review, there)
@@ -170,7 +170,7 @@ async function importEquipment(): Promise<void> {
     // An earlier import of this workbook may have broken off, or its page was closed.
     const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
     let done = all.length - missing.length - before
-    for (const batch of lots(missing, 200)) {
+    for (const batch of batches(missing, 200)) {
       for (const { id } of batch) review.sent.add(id)
       const why = await insert(batch)
       if (why !== null) return tell('equipMsg', `Failed after ${done}: ${why}`)

@@ -32,15 +32,15 @@ export const machineCount = (review: EquipmentReview): number =>
   chosen(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
 /** A machine on file. */
-export type Standing = Pick<
+export type MachineOnFile = Pick<
   Row<'rn_account_equipment'>,
   'id' | 'account_id' | 'part_no' | 'serial_no' | 'placed_on' | 'removed_on'
 >
 
 /** `there`: the machines on file by their ids. */
-export function machineRows(review: EquipmentReview, there: Map<string, Standing>): MachineRow[] {
-  const met = new Map<string, number>()
-  const nextId = (alike: string) => idFor(`${alike} ${met.get(alike) ?? 0}`)
+export function machineRows(review: EquipmentReview, there: Map<string, MachineOnFile>): MachineRow[] {
+  const seenCount = new Map<string, number>()
+  const nextId = (alike: string) => idFor(`${alike} ${seenCount.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
     // The id is made from what stays the same: the serial number, because date and cost may be corrected in the workbook later. Without a serial
     // number, it is made from the date.
@@ -54,7 +54,7 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
       : there.get(nextId(unnumbered))?.removed_on === null
     const alike = !there.has(nextId(own)) && isKnown ? unnumbered : own
     const id = nextId(alike)
-    met.set(alike, (met.get(alike) ?? 0) + 1)
+    seenCount.set(alike, (seenCount.get(alike) ?? 0) + 1)
     return {
       ...machine,
       id,
@@ -73,7 +73,7 @@ export function machineRows(review: EquipmentReview, there: Map<string, Standing
   // A machine may be on file under another id: it was typed in by hand, or its tab had another name. Each of those on file is matched only once.
   const ids = new Set(rows.map(({ id }) => id))
   const others = [...there.values()].filter(({ id }) => !ids.has(id))
-  const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | Standing) =>
+  const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | MachineOnFile) =>
     JSON.stringify([
       account_id,
       keyOf(part_no),

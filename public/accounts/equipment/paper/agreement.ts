@@ -1,11 +1,11 @@
 // The form for a new loan agreement. The machines that go out are typed in, and saved together with it.
-import { client, numberIn, pressed, still, tell } from '../../../page/index.ts'
+import { client, numberIn, tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, settingsOf } from '../../state.ts'
 import { act, eqSay, isOpen } from '../acts.ts'
-import { isSettled, noteSent } from '../earlier.ts'
+import { mayOpenNew, noteSent } from '../earlier.ts'
 import { offerPlaces, originIn, rememberPlace } from '../places.ts'
 import { equipDistributor, equipFillCost, listsFor, whyUnpriced } from '../prices.ts'
 import { equipment, type Machine } from '../state.ts'
@@ -35,7 +35,7 @@ function addAgreeRow(): void {
   boxIn(row, 'part').focus()
 }
 
-const without = () =>
+const onNoAgreement = () =>
   equipment.EQUIP_ROWS.filter(machine => isLent(machine) && !machine.agreement_id).toSorted((a, b) =>
     (b.placed_on ?? '').localeCompare(a.placed_on ?? ''),
   )
@@ -48,8 +48,8 @@ export const details = ({ serial_no, placed_on, cost }: Partial<Machine>): Marku
 
 /** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
 function drawOld(): void {
-  const old = without()
-  const ticked = joining()
+  const old = onNoAgreement()
+  const ticked = tickedMachines()
   $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
   $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
   draw(
@@ -61,7 +61,8 @@ function drawOld(): void {
   )
 }
 
-const joining = () => [...$('agreePick').querySelectorAll<HTMLInputElement>('input:checked')].map(({ value }) => value)
+const tickedMachines = () =>
+  [...$('agreePick').querySelectorAll<HTMLInputElement>('input:checked')].map(({ value }) => value)
 
 /** Says where costs come from while the distributor has chosen no price list for equipment. */
 async function sayPricing(): Promise<void> {
@@ -97,7 +98,7 @@ async function hasWording(): Promise<boolean> {
 async function startAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')
-  if (!(await hasWording()) || !(await isSettled('agreements')) || !isOpen(account)) return
+  if (!(await hasWording()) || !(await mayOpenNew('agreements')) || !isOpen(account)) return
   agreement = crypto.randomUUID()
   draw(
     $('agreeSub'),
@@ -111,14 +112,14 @@ async function startAgreement(): Promise<void> {
   $('agreePick').replaceChildren()
   drawOld()
   $('agreeOldWrap').hidden = true
-  $('agreeShowOld').hidden = !without().length
+  $('agreeShowOld').hidden = !onNoAgreement().length
   $('agreeBody').inert = false
   say('')
   eqSay('')
   openModal('mAgree', boxIn(rows()[0]!, 'part'))
 }
 
-const typed = () =>
+const typedMachines = () =>
   rows().flatMap(row => {
     const text = (name: string) => boxIn(row, name).value.trim() || null
     const part_no = text('part')
@@ -155,21 +156,21 @@ async function raiseAgreement(): Promise<void> {
     say('The cost has to be a dollar amount, 0 or more.')
     return boxIn(wrong, 'cost').focus()
   }
-  const p_joining = joining()
+  const p_joining = tickedMachines()
   const unnamed = rows().find(isUnnamed)
   if (unnamed) {
     say("Type the machine's part number, or press × to take it off.")
     return boxIn(unnamed, 'part').focus()
   }
-  if (!typed().length && !p_joining.length) {
+  if (!typedMachines().length && !p_joining.length) {
     say('Type at least one machine going out, or tick one already on site.')
     return firstBox()
   }
   say('Raising...', 'busy')
-  const unpriced = await still('mAgree', () => whyUnpriced(rows().map(pricedBoxes), sayPrice))
+  const unpriced = await withDialogLocked('mAgree', () => whyUnpriced(rows().map(pricedBoxes), sayPrice))
   if (unpriced) return say(unpriced)
-  const { machines, done } = await still('mAgree', async () => {
-    const machines = typed()
+  const { machines, done } = await withDialogLocked('mAgree', async () => {
+    const machines = typedMachines()
     noteSent('agreements', agreement)
     const done = await act('rn_equipment_place', account, {
       p_machines: machines,
@@ -198,7 +199,7 @@ async function raiseAgreement(): Promise<void> {
 }
 
 export function wireAgreement(): void {
-  $('eqAgree').addEventListener('click', () => void pressed('eqAgree', null, startAgreement))
+  $('eqAgree').addEventListener('click', () => void withButtonOff('eqAgree', null, startAgreement))
   $('agreeCancel').addEventListener('click', () => closeModal('mAgree'))
   $('agreeRaise').addEventListener('click', () => void raiseAgreement())
   $('agreeAddRow').addEventListener('click', addAgreeRow)

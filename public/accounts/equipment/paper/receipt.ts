@@ -1,11 +1,11 @@
 // Machines that are collected: how each one came back, and the receipt for them.
-import { pressed, still, tell } from '../../../page/index.ts'
+import { tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, html } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { act, eqSay, isOpen } from '../acts.ts'
-import { isSettled, noteSent } from '../earlier.ts'
-import { backOn, wrongReturn } from '../machine.ts'
+import { mayOpenNew, noteSent } from '../earlier.ts'
+import { backOnStockWords, wrongReturn } from '../machine.ts'
 import { equipment, machineWith, type Machine } from '../state.ts'
 import { isLent } from '../words.ts'
 import { details } from './agreement.ts'
@@ -42,7 +42,7 @@ const block = (machine: Machine) => html`<section data-id="${machine.id}">
 
 async function startReturn(): Promise<void> {
   const account = equipment.EQUIP_FOR
-  if (!(await isSettled('receipts')) || !isOpen(account)) return
+  if (!(await mayOpenNew('receipts')) || !isOpen(account)) return
   const lent = equipment.EQUIP_ROWS.filter(isLent)
   if (!lent.length) return eqSay('Nothing on site to collect.')
   receipt = crypto.randomUUID()
@@ -59,7 +59,7 @@ async function startReturn(): Promise<void> {
 }
 
 /** The ticked machines, with what was said about each, in the order of the list. */
-const found = () =>
+const tickedMachines = () =>
   [...$('returnPick').querySelectorAll<HTMLElement>('section:has([name=back]:checked)')].map(part => {
     const chosen = (name: string) => part.querySelector<HTMLInputElement>(`[name^="${name}"]:checked`)?.value ?? null
     const text = (name: string) => part.querySelector<HTMLInputElement>(`[name=${name}]`)!.value.trim() || null
@@ -75,12 +75,13 @@ const found = () =>
 
 async function raiseReturn(): Promise<void> {
   const account = equipment.EQUIP_FOR
-  const machines = found()
+  const machines = tickedMachines()
   const date = $<HTMLInputElement>('returnDate').value
   if (!machines.length) return say('Tick at least one machine.')
   if (!date) return say('When was it collected?')
-  const unsaid = machines.find(({ returned_condition }) => !returned_condition)
-  if (unsaid) return say(`How did ${machineWith(unsaid.id)?.part_no} come back? Condition is what the receipt is for.`)
+  const withoutCondition = machines.find(({ returned_condition }) => !returned_condition)
+  if (withoutCondition)
+    return say(`How did ${machineWith(withoutCondition.id)?.part_no} come back? Condition is what the receipt is for.`)
   const wrong = wrongReturn(
     machines.flatMap(({ id }) => machineWith(id) ?? []),
     date,
@@ -88,7 +89,7 @@ async function raiseReturn(): Promise<void> {
   if (wrong) return say(wrong)
   say('Raising…', 'busy')
   noteSent('receipts', receipt)
-  const done = await still('mReturn', () =>
+  const done = await withDialogLocked('mReturn', () =>
     act('rn_equipment_collect', account, { p_machines: machines, p_on: date, p_receipt: receipt }),
   )
   if ('why' in done) {
@@ -98,13 +99,13 @@ async function raiseReturn(): Promise<void> {
   }
   noteSent('receipts', null)
   closeModal('mReturn')
-  eqSay(`${counted(machines.length, 'machine')} collected.${backOn(done.stock)}`, 'ok')
+  eqSay(`${counted(machines.length, 'machine')} collected.${backOnStockWords(done.stock)}`, 'ok')
   const raised = paperOf('return').find(({ id }) => id === receipt)
   if (raised) await showPaper('return', raised)
 }
 
 export function wireReceipt(): void {
-  $('eqReturn').addEventListener('click', () => void pressed('eqReturn', null, startReturn))
+  $('eqReturn').addEventListener('click', () => void withButtonOff('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
   // The message says what was missing, and somebody is typing it in.
   $('returnBody').addEventListener('input', () => say(''))

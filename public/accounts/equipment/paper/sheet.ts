@@ -62,10 +62,10 @@ function closePaper(): void {
 }
 
 /** Puts an agreement or receipt, as it was just saved, in the place of the old one. */
-export async function replace(kind: Kind, stands: MachinePaper): Promise<void> {
+export async function replacePaper(kind: Kind, saved: MachinePaper): Promise<void> {
   const list = paperOf(kind)
-  const place = list.findIndex(({ id }) => id === stands.id)
-  if (place >= 0) list[place] = stands
+  const place = list.findIndex(({ id }) => id === saved.id)
+  if (place >= 0) list[place] = saved
   await changed('register')
 }
 
@@ -84,7 +84,7 @@ async function print(): Promise<void> {
     .eq('id', paper.id)
     .eq('status', 'draft')
     .select()
-  if (answer.data?.[0]) await replace(kind, answer.data[0])
+  if (answer.data?.[0]) await replacePaper(kind, answer.data[0])
   if (showing.AGR_SHOWING?.id !== paper.id) return
   if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${whyFailed(answer)}`)
   if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as MachinePaper

@@ -1,16 +1,16 @@
 // Signing an agreement or a receipt, and taking a signature off again.
 import { rnTrueNow } from '../../../data/index.ts'
-import { client, signBox, still, tell, type SignBox } from '../../../page/index.ts'
+import { client, signBox, tell, withDialogLocked, type SignBox } from '../../../page/index.ts'
 import { closeModal, money, openModal, sum } from '../../../session/index.ts'
 import { $, counted, html } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
 import { eqSay, readRegister } from '../acts.ts'
-import { take, type Machine, type Register } from '../state.ts'
+import { takeRegister, type Machine, type Register } from '../state.ts'
 import {
   isInked,
   machinesOn,
   paperOf,
-  replace,
+  replacePaper,
   showing,
   showPaper,
   tableOf,
@@ -65,8 +65,8 @@ function close(): void {
 
 /** Answers why it was not written, or null. */
 async function write(signing: Signing, ink: object): Promise<string | null> {
-  const lapsed = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
-  if (!(await client.auth.getSession()).data.session) return lapsed
+  const EXPIRED = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
+  if (!(await client.auth.getSession()).data.session) return EXPIRED
   const { paper, seen, kind } = signing
   const { data, error } = await client.rpc('rn_equipment_sign', {
     p_paper: paper.id,
@@ -82,7 +82,7 @@ async function write(signing: Signing, ink: object): Promise<string | null> {
   if (!data)
     return 'Could not save: this login can no longer see the document. Sign out and back in, then try again — nothing was saved.'
   const { signed, ...register } = data as unknown as Register & { signed: boolean }
-  await take(paper.account_id, register)
+  await takeRegister(paper.account_id, register)
   close()
   const stands = paperOf(kind).find(({ id }) => id === paper.id)!
   const changed = 'This has changed since it was opened. Read it again before anybody signs — nothing was saved.'
@@ -102,7 +102,7 @@ async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
     return $('agrSignName').focus()
   }
   say('Saving…', 'busy')
-  const why = await still('mAgrSign', () => write(signing, drawn))
+  const why = await withDialogLocked('mAgrSign', () => write(signing, drawn))
   if (why !== null) say(why)
 }
 
@@ -128,7 +128,7 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
     .eq('signature_clears', paper.signature_clears)
   const { data, error, status } = await query.select().maybeSingle()
   if (data) {
-    await replace(kind, data)
+    await replacePaper(kind, data)
     return showPaper(kind, data)
   }
   if (error && status) return tell('paperMsg', `Could not clear it: ${error.message}`)
@@ -139,7 +139,7 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
       'paperMsg',
       `Whether it was cleared is not known yet: ${now.error?.message}. Look again when you are back in signal.`,
     )
-  await take(paper.account_id, now.data)
+  await takeRegister(paper.account_id, now.data)
   const stands = paperOf(kind).find(({ id }) => id === paper.id)
   if (stands) await showPaper(kind, stands)
   if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed since you opened it.')

@@ -6,12 +6,12 @@ import { counted, html, rnConfirm } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { TITLE } from '../build.ts'
-import { unsaved } from '../draft.ts'
+import { unsavedKeys } from '../draft.ts'
 import { headingOf } from '../headings.ts'
 import { load } from '../load.ts'
 import { COUNTED, redraw, spiff, valueAt, type Column, type Counted } from '../state.ts'
 
-export const table = () => client.from('rn_account_spiff_columns')
+export const columnsTable = () => client.from('rn_account_spiff_columns')
 
 export const columnWith = (id: string | undefined): Column | undefined => spiff.COLUMNS.find(column => column.id === id)
 
@@ -36,7 +36,7 @@ function freeRate(group: Counted, columns = spiff.COLUMNS): number {
 }
 
 /** Replaces columns by what is stored now, each in its place. What is typed in them stays. */
-export async function putColumns(rows: Column[]): Promise<void> {
+export async function replaceColumns(rows: Column[]): Promise<void> {
   const byId = new Map(rows.map(row => [row.id, row]))
   const renewed = (columns: Column[]) => columns.map(column => byId.get(column.id) ?? column)
   spiff.COLUMNS = renewed(spiff.COLUMNS)
@@ -51,9 +51,9 @@ export async function insertColumn({ id: account_id, distributor_id }: Account, 
   const { id, staff_group, rate } = values
   const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length
   const row = { ...values, distributor_id, account_id, ord, kind: 'incentive', label: null }
-  const answer = await table().insert(row).select()
+  const answer = await columnsTable().insert(row).select()
   // Perhaps an earlier press was saved without an answer: then the column is found under its id. Otherwise another column has this rate or service.
-  const stored = answer.error?.code === '23505' ? await table().select().eq('id', id) : answer
+  const stored = answer.error?.code === '23505' ? await columnsTable().select().eq('id', id) : answer
   const column = stored.data?.[0] ?? null
   const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as Counted, rate)
   return { column, why, isHeard: !!answer.status }
@@ -67,7 +67,7 @@ export function showColumn(column: Column): void {
 }
 
 /** Ids of columns that were sent and not answered yet, by account, group and rate: another press sends the same column again. */
-const adding = new Map<string, string>()
+const unansweredIds = new Map<string, string>()
 
 /** Answers the new column's id, or null. */
 export async function addColumn(group: Counted): Promise<string | null> {
@@ -75,10 +75,10 @@ export async function addColumn(group: Counted): Promise<string | null> {
   if (!account) return null
   const plain = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
   const what = [account.id, group, plain.rate].join('|')
-  const id = adding.get(what) ?? crypto.randomUUID()
-  adding.set(what, id)
+  const id = unansweredIds.get(what) ?? crypto.randomUUID()
+  unansweredIds.set(what, id)
   const { column, why, isHeard } = await insertColumn(account, { id, ...plain })
-  if (isHeard) adding.delete(what)
+  if (isHeard) unansweredIds.delete(what)
   if (spiff.FOR !== account.id) return null
   if (!column) {
     tell(`spNote_${group}`, why)
@@ -91,7 +91,7 @@ export async function addColumn(group: Counted): Promise<string | null> {
 
 export function askToDelete(column: Column): void {
   const { id, rate, payout_type: type } = column
-  const typed = unsaved().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
+  const typed = unsavedKeys().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
   const name = headingOf(column) || money(rate)
   const detail = type === 'Spiff' ? money(rate) : `${money(rate)} ${type}`
   const have = typed === 1 ? 'has' : 'have'
@@ -108,14 +108,14 @@ export function askToDelete(column: Column): void {
 }
 
 /** Deletes columns, unless somebody has changed them since they were read. Returns why they stay, or null. */
-async function takeOff(columns: Column[]): Promise<string | null> {
+async function deleteColumns(columns: Column[]): Promise<string | null> {
   const rows = columns.map(({ id, label, rate }) => ({ key: { id }, now: null, known: { label, rate } }))
   return refusal(await saveRows(client, 'rn_account_spiff_columns', rows, undefined, REMOVE_AGAIN), 0)
 }
 
 async function deleteColumn(column: Column): Promise<void> {
   const { id, account_id } = column
-  const why = await takeOff([column])
+  const why = await deleteColumns([column])
   if (spiff.FOR !== account_id) return
   if (why !== null) return tell('spiffMsg', why)
   const others = (columns: Column[]) => columns.filter(one => one.id !== id)
@@ -138,8 +138,8 @@ export async function rebuildGrid(): Promise<void> {
     `${them} replaced and you choose the shape again.${typed ? `\n${counted(typed, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
-  if (!(await rnConfirm(words.join('\n\n'), { ok: 'Yes', costs: true }))) return
-  const why = await takeOff(columns)
+  if (!(await rnConfirm(words.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
+  const why = await deleteColumns(columns)
   if (spiff.FOR !== account.id) return
   if (why !== null) return tell('spiffMsg', why)
   await load(account)

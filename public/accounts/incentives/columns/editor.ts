@@ -1,12 +1,12 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
-import { saveRows, standsNow } from '../../../data/index.ts'
-import { boxOf, client, isNowhere, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
+import { saveRows, sayValueNow } from '../../../data/index.ts'
+import { boxOf, client, isFocusLost, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { spiff, type Column, type Counted } from '../state.ts'
-import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid } from './columns.ts'
+import { addColumn, askToDelete, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
 import { saveToken, worthOf } from './tokens.ts'
 
 /** The column that the form is open for. */
@@ -16,23 +16,23 @@ let opened: Partial<Column> = {}
 
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 
-const pop = () => $('spiffPop')
+const popover = () => $('spiffPop')
 const headOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
 
 /** Closes the form. The focus goes back to the heading, which may have been redrawn. */
 function close(): void {
   const heading = headOf(target)
-  pop().hidePopover()
+  popover().hidePopover()
   heading?.querySelector('button')?.focus({ preventScroll: true })
 }
 
 /** Places the form below the heading, after scrolling to make room for it. */
-function place(heading: HTMLElement): void {
-  scrollAround(heading, Math.max(0, heading.getBoundingClientRect().bottom + pop().offsetHeight + 14 - innerHeight))
+function placeBelow(heading: HTMLElement): void {
+  scrollAround(heading, Math.max(0, heading.getBoundingClientRect().bottom + popover().offsetHeight + 14 - innerHeight))
   const { left, bottom } = heading.getBoundingClientRect()
-  const top = Math.min(bottom + 6, innerHeight - pop().offsetHeight - 8)
-  pop().style.left = `${Math.max(8, Math.min(left - 60, innerWidth - 226)) + scrollX}px`
-  pop().style.top = `${top + scrollY}px`
+  const top = Math.min(bottom + 6, innerHeight - popover().offsetHeight - 8)
+  popover().style.left = `${Math.max(8, Math.min(left - 60, innerWidth - 226)) + scrollX}px`
+  popover().style.top = `${top + scrollY}px`
 }
 
 function remarkOn(column: Column) {
@@ -61,8 +61,8 @@ function open(id: string | undefined): void {
   boxOf('spopRate').value = rate.toFixed(2)
   tell('spopMsg', token ? remarkOn(column) : '', 'busy')
   heading.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  pop().showPopover()
-  place(heading)
+  popover().showPopover()
+  placeBelow(heading)
   const first = boxOf(token ? 'spopRate' : 'spopName')
   first.focus({ preventScroll: true })
   first.select()
@@ -84,11 +84,11 @@ async function save(): Promise<void> {
     client,
     'rn_account_spiff_columns',
     [row],
-    (field, stands) => standsNow(field === 'rate' ? 'the rate' : 'the name', stands),
+    (field, stands) => sayValueNow(field === 'rate' ? 'the rate' : 'the name', stands),
     'Press Done again to put yours in its place.',
   )
   const why = refusal(answer, 0)
-  if (why === null && spiff.FOR === account_id) await putColumns(answer.data!)
+  if (why === null && spiff.FOR === account_id) await replaceColumns(answer.data!)
   if (!isOpen()) return
   if (why === null) close()
   else tell('spopMsg', colRefusal(why, staff_group as Counted, rate))
@@ -108,7 +108,7 @@ async function press({ target: at }: MouseEvent): Promise<void> {
       pressed.disabled = true
       const id = await addColumn(group)
       // On a slow line somebody may be typing elsewhere by now. The form would take their keys, or replace the one that they have opened.
-      const isFree = !target && (isNowhere() || document.activeElement === before)
+      const isFree = !target && (isFocusLost() || document.activeElement === before)
       pressed.disabled = false
       return id && isFree ? open(id) : undefined
     }
@@ -124,13 +124,13 @@ export function wireColumns(): void {
     close()
     if (column) askToDelete(column)
   })
-  addEventListener('popstate', () => pop().hidePopover())
+  addEventListener('popstate', () => popover().hidePopover())
   // The form stays at its heading when a tablet is turned.
   addEventListener('resize', () => {
     const heading = target && headOf(target)
-    if (heading) place(heading)
+    if (heading) placeBelow(heading)
   })
-  pop().addEventListener('toggle', ({ newState }) => {
+  popover().addEventListener('toggle', ({ newState }) => {
     if (newState === 'closed') target = undefined
   })
 }

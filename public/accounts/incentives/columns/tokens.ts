@@ -7,20 +7,20 @@ import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { readAsks, readRates } from '../load.ts'
 import { spiff, type Column, type TokenAsk } from '../state.ts'
-import { columnWith, putColumns, table } from './columns.ts'
+import { columnsTable, columnWith, replaceColumns } from './columns.ts'
 
 /** Reads again what tokens are worth here, and which changes were requested. What can't be read stays as it was. Returns whether all was read. */
 async function refreshTokens({ account_id, distributor_id }: Column): Promise<boolean> {
   const store = { id: account_id, distributor_id }
   const [rates, columns, asks] = await Promise.all([
     readRates(store),
-    table().select().eq('account_id', account_id).eq('kind', 'token'),
+    columnsTable().select().eq('account_id', account_id).eq('kind', 'token'),
     readAsks(store),
   ])
   if (spiff.FOR !== account_id) return false
   spiff.RATES = rates.data ?? spiff.RATES
   if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
-  await putColumns(columns.data ?? [])
+  await replaceColumns(columns.data ?? [])
   return [rates, columns, asks].every(isLive)
 }
 
@@ -28,11 +28,11 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
 const ids = new Map<string, string>()
 
 const asks = () => client.from('rn_token_changes')
-const NOBODY_KNOWS = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
-const changed = 'This ask was changed in the meantime. Look at it again.'
+const NO_ANSWER = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
+const CHANGED_WORDS = 'This ask was changed in the meantime. Look at it again.'
 
 /** Requests another value. Returns what to tell the person, or why it failed; null when there is nothing to change. */
-async function ask(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
+async function requestValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, distributor_id } = column
   const open = spiff.TOKEN_REQ.get(colour!)
   const paid = toCents(Number(column.rate))
@@ -41,8 +41,8 @@ async function ask(column: Column, value: number): Promise<{ said: string } | { 
 
   const isWithdrawn = value === paid
   const answer = await (open ? amend(open, isWithdrawn ? null : value) : insert())
-  if (answer.error) return { why: answer.status ? answer.error.message : NOBODY_KNOWS }
-  if (!answer.data?.length) return { why: changed }
+  if (answer.error) return { why: answer.status ? answer.error.message : NO_ANSWER }
+  if (!answer.data?.length) return { why: CHANGED_WORDS }
   if (isWithdrawn) return { said: `Withdrew the ask — ${stays}.` }
   return {
     said: open
@@ -73,14 +73,14 @@ function amend({ id, new_value }: TokenAsk, value: number | null) {
 export const worthOf = ({ colour, rate }: Column): number =>
   toCents(Number(spiff.TOKEN_REQ.get(colour!)?.new_value ?? rate))
 
-function standsNow({ colour, rate }: Column): string {
+function inForceWords({ colour, rate }: Column): string {
   const open = spiff.TOKEN_REQ.get(colour!)
   const asked = open ? `, and ${money(open.new_value)} is asked for` : ''
   return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
 }
 
 /** Sets the value without asking. `why` is blank where somebody else has changed it meanwhile. */
-async function set(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
+async function setValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
   const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
   if (asked === undefined && value === toCents(Number(rate))) return null
@@ -100,7 +100,7 @@ async function set(column: Column, value: number): Promise<{ said: string } | { 
 }
 
 /** Tokens whose value is uncertain because a request got no answer: every value that was seen or typed here, by column. */
-const unsure = new Map<string, number[]>()
+const uncertainValues = new Map<string, number[]>()
 const UNREAD =
   'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
 
@@ -109,25 +109,25 @@ export async function saveToken(column: Column, typed: number | null, filled: nu
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
   const value = toCents(typed)
-  const known = unsure.get(id)
+  const known = uncertainValues.get(id)
   // Somebody else has put another value there since, and nobody here has typed one.
   if (!known && value === filled && filled !== worthOf(column)) return null
   if (known && !(await refreshTokens(column))) return UNREAD
-  const stands = columnWith(id) ?? column
-  const values = [toCents(Number(stands.rate)), worthOf(stands)]
+  const onFile = columnWith(id) ?? column
+  const values = [toCents(Number(onFile.rate)), worthOf(onFile)]
   if (known && !values.every(one => [...known, value].includes(one))) {
-    unsure.delete(id)
-    return standsNow(stands)
+    uncertainValues.delete(id)
+    return inForceWords(onFile)
   }
-  unsure.set(id, [...(known ?? []), ...values, value])
-  const done = await (page.TOKEN_HOLD ? ask : set)(stands, value)
-  if (!done || 'said' in done) unsure.delete(id)
+  uncertainValues.set(id, [...(known ?? []), ...values, value])
+  const done = await (page.TOKEN_HOLD ? requestValue : setValue)(onFile, value)
+  if (!done || 'said' in done) uncertainValues.delete(id)
   if (!done) return null
   if ('why' in done) {
-    if (done.why && done.why !== changed) return done.why
+    if (done.why && done.why !== CHANGED_WORDS) return done.why
     if (!(await refreshTokens(column))) return UNREAD
-    unsure.delete(id)
-    return done.why || standsNow(columnWith(id) ?? column)
+    uncertainValues.delete(id)
+    return done.why || inForceWords(columnWith(id) ?? column)
   }
   await refreshTokens(column)
   if (spiff.FOR === column.account_id)

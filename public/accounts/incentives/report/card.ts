@@ -1,20 +1,20 @@
 // What a dealer's commission report adds to the Incentives card: the place to drop it, what it says, and the answers that it needs.
-import { boxOf, refocus, takesFiles } from '../../../page/index.ts'
+import { acceptFiles, boxOf, refocus } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
-import { touched } from '../draft.ts'
+import { noteUnsaved } from '../draft.ts'
 import { figure, redraw, spiff, whenRedrawn } from '../state.ts'
 import { takeReport } from './file.ts'
 import { assignLoose, looseSection } from './loose.ts'
 import { clearReport, paidSection, typePay } from './paid.ts'
-import { drawReview, fill, showReview } from './review.ts'
-import { closeSplit, giveOut, openSplit, splitPot, typeShare, type Half } from './split.ts'
+import { drawReview, fillFromReview, showReview } from './review.ts'
+import { closeSplit, giveOut, openSplit, splitPot, typeShare, type PotName } from './split.ts'
 import { answerLine, unplacedSection } from './unplaced.ts'
 
 /** What a report puts above the grids, each while it has something to show. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
 const acts: Record<string, () => unknown> = {
-  fillGrid: fill,
+  fillGrid: fillFromReview,
   closeReview: () => showReview(null),
   clearReport,
   splitEvenly: splitPot,
@@ -24,7 +24,7 @@ const acts: Record<string, () => unknown> = {
 }
 
 /** Moves the focus to the next question, because the button that was pressed is mostly gone after an answer. */
-async function goOn(act: unknown): Promise<void> {
+async function focusNext(act: unknown): Promise<void> {
   await act
   refocus($('spiffBody').querySelector('.report select') ?? $('spiffDrop'))
 }
@@ -34,7 +34,7 @@ const looseAt = ({ loose }: DOMStringMap) => spiff.DMS_LOOSE[Number(loose ?? -1)
 const unplacedAt = ({ unplaced }: DOMStringMap) => spiff.DMS_UNPLACED[Number(unplaced ?? -1)]
 
 /** Notes what is chosen. Only the button beside the list acts on it, because arrow keys change a list on the way to another option. */
-function chosen({ target }: Event): void {
+function onChoice({ target }: Event): void {
   const { dataset, value, checked, type } = target as HTMLInputElement
   const payee = looseAt(dataset)
   const asked = payee ?? unplacedAt(dataset)
@@ -44,35 +44,35 @@ function chosen({ target }: Event): void {
     asked.choice = value
     ;(target as Element).closest('td')!.querySelector('button')!.disabled = !value
   }
-  touched()
+  noteUnsaved()
 }
 
 function answer({ dataset }: HTMLElement): void {
   const [payee, line] = [looseAt(dataset), unplacedAt(dataset)]
-  if (payee) void goOn(assignLoose(payee))
-  if (line) void goOn(answerLine(line))
+  if (payee) void focusNext(assignLoose(payee))
+  if (line) void focusNext(answerLine(line))
 }
 
-function typed({ target }: Event): void {
+function takeTyped({ target }: Event): void {
   const { dataset, value } = target as HTMLInputElement
   const { person, share, payPot } = dataset
-  if (share) return typeShare(person!, share as Half, figure(value))
+  if (share) return typeShare(person!, share as PotName, figure(value))
   if (!payPot) return
-  typePay(person!, payPot as Half, figure(value))
-  touched()
+  typePay(person!, payPot as PotName, figure(value))
+  noteUnsaved()
   void redraw('totals')
 }
 
 export function wireReport(): void {
-  takesFiles($('spiffDrop'), boxOf('spiffFile'), ([file]) => takeReport(file!))
+  acceptFiles($('spiffDrop'), boxOf('spiffFile'), ([file]) => takeReport(file!))
   whenRedrawn(['card'], drawReview)
   const card = $('cardSpiff')
   card.addEventListener('click', event => {
     const pressed = (event.target as Element).closest<HTMLElement>('[data-act]')
     const { act = '' } = pressed?.dataset ?? {}
     if (act === 'answer') answer(pressed!)
-    if (acts[act]) void goOn(acts[act]())
+    if (acts[act]) void focusNext(acts[act]())
   })
-  card.addEventListener('change', chosen)
-  $('spiffBody').addEventListener('input', typed)
+  card.addEventListener('change', onChoice)
+  $('spiffBody').addEventListener('input', takeTyped)
 }

@@ -5,7 +5,7 @@ import { oemBrand } from '../makers.ts'
 /** For reports alone: A-12-B, A*12*B and A12B are one part here. */
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
-const bare = (key: string) => key.replace(/^0+(?=.)/, '')
+const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
 interface Written {
@@ -31,14 +31,14 @@ function brandNamed(name: string): string | null {
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
   const holders = new Map<string, Set<Product>>()
   for (const product of products) {
-    for (const key of [product.part_no, product.part_short].map(partKey).flatMap(key => [key, bare(key)])) {
+    for (const key of [product.part_no, product.part_short].map(partKey).flatMap(key => [key, withoutZeros(key)])) {
       if (key) holders.set(key, (holders.get(key) ?? new Set()).add(product))
     }
   }
   /** The exact key first: a product's own number may begin with the prefix. */
   const fitting = (part: string) => {
     const key = partKey(part)
-    const keys = [key, withoutPrefix(key), bare(key), bare(withoutPrefix(key))]
+    const keys = [key, withoutPrefix(key), withoutZeros(key), withoutZeros(withoutPrefix(key))]
     return keys.flatMap(one => (holders.has(one) ? [[...holders.get(one)!]] : []))
   }
   const productOf = ({ part_no }: Written) =>

@@ -4,7 +4,7 @@ import { counted, html, type Markup } from '../../../theme/index.ts'
 import { spiff } from '../state.ts'
 import type { Report } from './read.ts'
 
-const adds =
+const ADDS_WARNING =
   'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
 
 /** Whether the report's counts are on the grid already, and not saved yet. It is found by its period, or by its file where it names none. */
@@ -18,7 +18,8 @@ function isOnGrid({ file, period_start, period_end }: Report): boolean {
 
 /** The warning; null where nothing was imported before, or nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
-  if (isOnGrid(report)) return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${adds}`
+  if (isOnGrid(report))
+    return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${ADDS_WARNING}`
   const { period, period_start, period_end } = report
   if (!period_start || !period_end) return null
   const { data } = await client
@@ -33,5 +34,5 @@ export async function earlierImport(account: string, report: Report): Promise<Ma
   return html`<b>Days of this period have already been imported here.</b>
     ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} days of ${period}, the most recent saved ${last.run_date}${
       last.source_file && ` from ${last.source_file}`
-    }. ${adds}`
+    }. ${ADDS_WARNING}`
 }

@@ -1,8 +1,8 @@
 // Takes the report that was dropped on the card.
-import { dressed, openWorkbook, rnNotASheet } from '../../../session/index.ts'
+import { openWorkbook, rnNotASheet, withCellTexts } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
 import { accountWith } from '../../state.ts'
-import { settled } from '../busy.ts'
+import { untilIdle } from '../busy.ts'
 import { spiff } from '../state.ts'
 import { earlierImport } from './earlier.ts'
 import { catalogue } from './place.ts'
@@ -12,7 +12,7 @@ import { showReview } from './review.ts'
 
 async function tabsOf(file: File): Promise<Tab[] | null> {
   try {
-    const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+    const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)
     return SheetNames.map(name => tabOf(name, Sheets[name]!))
   } catch {
     return null
@@ -20,13 +20,13 @@ async function tabsOf(file: File): Promise<Tab[] | null> {
 }
 
 /** Of two files the one dropped last counts. */
-let wish = 0
+let lastRequest = 0
 
 /** A report belongs to the account on which it was dropped. */
 export async function takeReport(file: File): Promise<void> {
-  const mine = ++wish
+  const request = ++lastRequest
   const { FOR } = spiff
-  const isWanted = () => mine === wish && spiff.FOR === FOR
+  const isWanted = () => request === lastRequest && spiff.FOR === FOR
   const refuse = (why: string) => showReview(html`<span class="gold">${why}</span>`)
   if (!FOR) return refuse('Open an account first.')
   const wrong = rnNotASheet(file)
@@ -39,7 +39,7 @@ export async function takeReport(file: File): Promise<void> {
   if (!report) return refuse('That sheet is empty.')
   // Known before the review shows, so that nobody fills the grid without the warning.
   const earlier = await earlierImport(FOR, report)
-  await settled()
+  await untilIdle()
   if (!isWanted()) return
   const plan = planOf(report, spiff.PEOPLE, catalogue())
   showReview({ report, plan, account: accountWith(FOR)?.name ?? '', earlier })

@@ -1,7 +1,7 @@
 // The button "Fill the grid" puts a report's counts into the boxes.
 import { money, toCents } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
-import { changedValues } from '../draft.ts'
+import { noteNewValues } from '../draft.ts'
 import { spiff } from '../state.ts'
 import { catalogue, place } from './place.ts'
 import type { Plan } from './plan.ts'
@@ -65,5 +65,5 @@ export async function fillGrid(report: Report, plan: Plan): Promise<void> {
   const { file: source_file, period_start, period_end } = report
   spiff.REPORT = { source_file, period_start, period_end }
   spiff.REVIEW = doneWords({ lines, people: filled.size, waiting: spiff.DMS_UNPLACED.length - before }, plan)
-  await changedValues()
+  await noteNewValues()
 }

@@ -1,12 +1,12 @@
 // "Who are these?": people whom a report pays, and whose names this account doesn't know. Dealers' systems often know a technician by a number alone.
 import { saveRows } from '../../../data/index.ts'
-import { client, creation, refusal, tell } from '../../../page/index.ts'
+import { client, insertRefusal, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { joinPeople } from '../../people/join.ts'
-import { correct } from '../../people/rows.ts'
+import { correctPerson } from '../../people/rows.ts'
 import { accountWith, changed, page, type Employee } from '../../state.ts'
-import { changedValues } from '../draft.ts'
+import { noteNewValues } from '../draft.ts'
 import { redraw, spiff, type LoosePayee } from '../state.ts'
 import { question } from './answer.ts'
 import { place } from './place.ts'
@@ -66,7 +66,7 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
     source: 'manual',
     sort: spiff.PEOPLE[payee.group].length,
   }
-  const why = creation(await table().insert(row).select('id'))
+  const why = insertRefusal(await table().insert(row).select('id'))
   if (why !== null) return why
   const { data, error } = await table().select('*').eq('id', id).single()
   if (error) return error.message
@@ -92,26 +92,26 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
   const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
   if (why !== null) return why
   if (page.CURRENT?.id !== person.account_id) return null
-  correct(person.id, { ...now, ...along })
+  correctPerson(person.id, { ...now, ...along })
   await changed('people')
   return null
 }
 
 /** Payees who are being added as new people: another press does nothing until that has ended. */
-const answered = new WeakSet<LoosePayee>()
+const beingAdded = new WeakSet<LoosePayee>()
 
 async function whoIs(payee: LoosePayee, choice: string, account: string): Promise<Employee | string | undefined> {
   if (choice !== 'new') return spiff.PEOPLE[payee.group].find(({ id }) => id === choice)
-  answered.add(payee)
+  beingAdded.add(payee)
   const added = await addPerson(payee, account)
-  answered.delete(payee)
+  beingAdded.delete(payee)
   return added
 }
 
 export async function assignLoose(payee: LoosePayee): Promise<void> {
   const { FOR } = spiff
   const { choice, isOnce } = payee
-  if (!choice || !FOR || answered.has(payee)) return
+  if (!choice || !FOR || beingAdded.has(payee)) return
   if (choice === 'split') return openSplit(payee)
   const person = await whoIs(payee, choice, FOR)
   // Meanwhile another account may show, or the report have been cleared.
@@ -123,7 +123,7 @@ export async function assignLoose(payee: LoosePayee): Promise<void> {
   place(payee.group, person, payee.lines)
   spiff.DMS_LOOSE = spiff.DMS_LOOSE.filter(one => one !== payee)
   if (spiff.SPLIT?.payee === payee) spiff.SPLIT = null
-  await changedValues()
+  await noteNewValues()
   const why = isOnce ? null : await remember(person, [payee.name, payee.code])
   if (why !== null && spiff.FOR === FOR) tell('spiffMsg', `Matched for this report, but not remembered: ${why}`)
 }

@@ -1,12 +1,12 @@
 // "From the DMS report": money that goes out as the report's own figures. It is a sum, where the grid counts services.
 import { money, sum } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
-import { changedValues } from '../draft.ts'
+import { noteNewValues } from '../draft.ts'
 import { paidUnder } from '../grids.ts'
-import type { Half } from './split.ts'
+import type { PotName } from './split.ts'
 import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
-const box = ({ person, ...pay }: ReportPay, pot: Half) =>
+const box = ({ person, ...pay }: ReportPay, pot: PotName) =>
   html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`
 
@@ -30,7 +30,7 @@ export function paidSection(): Markup | false {
   )
 }
 
-export function typePay(person: string, pot: Half, amount: number): void {
+export function typePay(person: string, pot: PotName, amount: number): void {
   const pay = spiff.DMS_ENTRY.get(person)
   if (pay) pay[pot] = amount
 }
@@ -43,5 +43,5 @@ export async function clearReport(): Promise<void> {
   spiff.DMS_UNPLACED = []
   spiff.DMS_POT = emptyPot()
   spiff.SPLIT = null
-  await changedValues()
+  await noteNewValues()
 }

@@ -1,13 +1,13 @@
 // A dealer's commission report: what everybody sold in one period and what the dealer's own system says it earned them.
 import type { WorkSheet } from '@e965/xlsx'
 import {
-  exactly,
   figureIn,
   isBroken,
   rowsOf,
   textIn,
   toCents,
-  undressed,
+  toThousandth,
+  withoutUnit,
   writtenIn,
   type Cell,
   type Unit,
@@ -33,7 +33,7 @@ export interface Sold {
 
 /** What was read of a section, and what its own subtotal says; null where it has none. */
 export interface Check {
-  mine: number
+  readSum: number
   stated: number | null
 }
 
@@ -85,13 +85,13 @@ const add = (sums: Map<string, number>, key: string, amount: number) => sums.set
 
 /** Compares each section with its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
 function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, number>): Map<string, Check> {
-  const round = figure === 'qty' ? exactly : toCents
+  const round = figure === 'qty' ? toThousandth : toCents
   const mine = new Map<string, number>()
   for (const line of lines) add(mine, line.type, line[figure])
   return new Map(
     [...mine].map(([type, sum]) => [
       type,
-      { mine: round(sum), stated: stated.has(type) ? round(stated.get(type)!) : null },
+      { readSum: round(sum), stated: stated.has(type) ? round(stated.get(type)!) : null },
     ]),
   )
 }
@@ -117,7 +117,7 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
       note(writtenIn(lost))
       continue
     }
-    const figure = (column: number, unit: Unit) => figureIn(undressed(row[column], unit), note)
+    const figure = (column: number, unit: Unit) => figureIn(withoutUnit(row[column], unit), note)
     const [qty, rate, paid] = [figure(6, 'pieces'), figure(7, 'money'), figure(10, 'money')]
     if (name) {
       if (qty == null || rate === undefined || paid === undefined) continue

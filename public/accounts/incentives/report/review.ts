@@ -31,8 +31,8 @@ function typeLine({ services, money: paid }: Report, type: string, lines: Sold[]
     <td>${sectionName(type)}</td>
     <td class="n">${new Set(lines.map(payeeOf)).size}</td>
     <td class="n">${lines.length}</td>
-    <td class="below" data-label="Services">${tidy(counts.mine)} ${markOf(counts)}</td>
-    <td class="n"><b>${money(paid.get(type)!.mine)}</b></td>
+    <td class="below" data-label="Services">${tidy(counts.readSum)} ${markOf(counts)}</td>
+    <td class="n"><b>${money(paid.get(type)!.readSum)}</b></td>
   </tr>`
 }
 
@@ -92,7 +92,7 @@ function notes({ sections: all, parts }: Plan): Markup {
   }`
 }
 
-function whole({ report, plan, account, earlier }: Review): Markup {
+function reviewHtml({ report, plan, account, earlier }: Review): Markup {
   return html`<p><b>${report.title || report.file}</b>${report.period && ` covers ${report.period}`}</p>
     ${sections(report)}
     ${warningsOf(report, account).map(warning => html`<p class="gold">${warning}</p>`)}
@@ -108,7 +108,7 @@ function whole({ report, plan, account, earlier }: Review): Markup {
 export function drawReview(): void {
   const { REVIEW } = spiff
   $('spiffReview').hidden = !REVIEW || faceOf() !== 'grids'
-  drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? whole(REVIEW) : html`${REVIEW}`)
+  drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 
 export function showReview(review: typeof spiff.REVIEW): void {
@@ -116,7 +116,7 @@ export function showReview(review: typeof spiff.REVIEW): void {
   drawReview()
 }
 
-export async function fill(): Promise<void> {
+export async function fillFromReview(): Promise<void> {
   const { REVIEW } = spiff
   if (REVIEW && 'report' in REVIEW) await fillGrid(REVIEW.report, REVIEW.plan)
 }

@@ -3,13 +3,13 @@
 import { tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
-import { changedValues, touched } from '../draft.ts'
+import { noteNewValues, noteUnsaved } from '../draft.ts'
 import { redraw, shareKey, spiff, type LoosePayee } from '../state.ts'
 import { addPay } from './place.ts'
 import { evenShares } from './shares.ts'
 
 const pots = ['spiff', 'oem'] as const
-export type Half = (typeof pots)[number]
+export type PotName = (typeof pots)[number]
 
 export async function splitPot(): Promise<void> {
   const people = spiff.PEOPLE.parts
@@ -17,11 +17,11 @@ export async function splitPot(): Promise<void> {
     const shares = evenShares(spiff.DMS_POT[pot], people.length)
     for (const [i, { id }] of people.entries()) spiff.COUNTS.set(shareKey(id, pot), shares[i]!.toFixed(2))
   }
-  touched()
+  noteUnsaved()
   await redraw('grids')
 }
 
-function evenAmong(payee: LoosePayee): Map<string, Record<Half, number>> {
+function evenAmong(payee: LoosePayee): Map<string, Record<PotName, number>> {
   const people = spiff.PEOPLE[payee.group]
   const [ours, oem] = pots.map(pot => evenShares(payee[pot], people.length))
   return new Map(people.map(({ id }, i) => [id, { spiff: ours![i]!, oem: oem![i]! }]))
@@ -51,7 +51,7 @@ function noteOf({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
 }
 
 /** Notes a share that is typed, and redraws only the note below: the boxes stay, because somebody is typing in one. */
-export function typeShare(person: string, pot: Half, amount: number): void {
+export function typeShare(person: string, pot: PotName, amount: number): void {
   const { SPLIT } = spiff
   if (!SPLIT) return
   SPLIT.shares.set(person, { spiff: 0, oem: 0, ...SPLIT.shares.get(person), [pot]: amount })
@@ -62,7 +62,7 @@ export function splitEditor(payee: LoosePayee): Markup | false {
   const { SPLIT } = spiff
   if (SPLIT?.payee !== payee) return false
   const halves = pots.filter(pot => pot === 'spiff' || payee.oem !== 0)
-  const box = (person: string, name: string, pot: Half) =>
+  const box = (person: string, name: string, pot: PotName) =>
     html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spShare_${person}_${pot}" data-share="${pot}" data-person="${person}"
       value="${(SPLIT.shares.get(person)?.[pot] ?? 0).toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} for ${name}"></td>`
   return html`<tr class="split"><td colspan="4">
@@ -90,7 +90,7 @@ export async function giveOut(): Promise<void> {
   for (const person of given) addPay(person, payee.group, { ...shares.get(person.id)!, brand: payee.brand })
   spiff.DMS_LOOSE = DMS_LOOSE.filter(one => one !== payee)
   spiff.SPLIT = null
-  await changedValues()
+  await noteNewValues()
   if (given.length) tell('spiffMsg', `Given out across ${counted(given.length, 'person', 'people')}.`, 'ok')
   else tell('spiffMsg', 'Nothing was allocated, so nothing was given out.')
 }

@@ -4,7 +4,7 @@ import { money, tidy } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { accountWith, page, type Product } from '../../state.ts'
 import { insertColumn, showColumn } from '../columns/columns.ts'
-import { changedValues } from '../draft.ts'
+import { noteNewValues } from '../draft.ts'
 import { oemBrand } from '../makers.ts'
 import { redraw, spiff, type UnplacedLine } from '../state.ts'
 import { question } from './answer.ts'
@@ -82,7 +82,7 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   const isFor = (other: UnplacedLine) => other.group === group && other.product_id === product_id
   for (const { person, qty } of spiff.DMS_UNPLACED.filter(isFor)) addCount(person, column, qty)
   spiff.DMS_UNPLACED = spiff.DMS_UNPLACED.filter(other => !isFor(other))
-  await changedValues()
+  await noteNewValues()
 }
 
 export async function answerLine(line: UnplacedLine): Promise<void> {
@@ -94,5 +94,5 @@ export async function answerLine(line: UnplacedLine): Promise<void> {
   }
   if (!choice) return
   spiff.DMS_UNPLACED = spiff.DMS_UNPLACED.filter(other => other !== line)
-  await changedValues()
+  await noteNewValues()
 }

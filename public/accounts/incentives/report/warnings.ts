@@ -10,7 +10,7 @@ export const sectionName = (type: string): string => sections[type] ?? type
 const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
 export const payeeOf = ({ who, code }: Pick<Sold, 'who' | 'code'>): string => (isNamed(who) ? who : code)
 
-export const agrees = ({ mine, stated }: Check): boolean => stated === null || mine === stated
+export const agrees = ({ readSum, stated }: Check): boolean => stated === null || readSum === stated
 
 function failing(checks: Map<string, Check>, words: (check: Check) => string): string {
   const some = [...checks].filter(([, check]) => !agrees(check))
@@ -21,9 +21,9 @@ function failing(checks: Map<string, Check>, words: (check: Check) => string): s
 export function warningsOf({ lines, services, money: paid, dealership, unread }: Report, account: string): string[] {
   const counts = failing(
     services,
-    ({ mine, stated }) => `read ${tidy(mine)} services, the file's own subtotal says ${tidy(stated)}`,
+    ({ readSum, stated }) => `read ${tidy(readSum)} services, the file's own subtotal says ${tidy(stated)}`,
   )
-  const sums = failing(paid, ({ mine, stated }) => `read ${money(mine)}, the file says ${money(stated)}`)
+  const sums = failing(paid, ({ readSum, stated }) => `read ${money(readSum)}, the file says ${money(stated)}`)
   const missing = Object.keys(sections).filter(type => !services.has(type))
   const nameless = new Set(lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code))
   const reversals = lines.filter(({ qty }) => qty < 0).length

@@ -28,7 +28,7 @@ export type NewLine = Omit<
 >
 
 /** A line for an amount without a count. `values` replace what is given here. */
-const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
+const amountLine = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
   id: crypto.randomUUID(),
   employee_id: null,
   payee_is_store: null,
@@ -47,16 +47,18 @@ const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_n
   ...values,
 })
 
-const to = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
+const payeeFields = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
-function countOf(person: Payee, column: Column, group: Counted, { kept, more }: Pay): (NewLine | false)[] {
+function countLines(person: Payee, column: Column, group: Counted, { kept, more }: Pay): (NewLine | false)[] {
   const { id, kind, colour, product_id, payout_type } = column
   const worth = isCounted(column) ? rateRow(kind, colour) : undefined
   return [
-    ...kept.filter(line => !isClaimed(line)).map(line => ({ ...line, ...to(person), id: crypto.randomUUID() })),
+    ...kept
+      .filter(line => !isClaimed(line))
+      .map(line => ({ ...line, ...payeeFields(person), id: crypto.randomUUID() })),
     !!more &&
-      total(toCents(more.qty * more.rate), {
-        ...to(person),
+      amountLine(toCents(more.qty * more.rate), {
+        ...payeeFields(person),
         staff_group: group,
         paid_for: isCounted(column) ? kind : 'service',
         payout_type,
@@ -74,8 +76,9 @@ function countOf(person: Payee, column: Column, group: Counted, { kept, more }: 
 /** A share of the parts pot, or what a report pays somebody without a count. */
 function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
-    pots.spiff !== 0 && total(pots.spiff, { ...to(person), staff_group }),
-    pots.oem !== 0 && total(pots.oem, { ...to(person), staff_group, payout_type: brand || 'Ford', funded_by: 'oem' }),
+    pots.spiff !== 0 && amountLine(pots.spiff, { ...payeeFields(person), staff_group }),
+    pots.oem !== 0 &&
+      amountLine(pots.oem, { ...payeeFields(person), staff_group, payout_type: brand || 'Ford', funded_by: 'oem' }),
   ]
 }
 
@@ -93,7 +96,7 @@ export function linesNow(): NewLine[] {
   const counts = COUNTED.flatMap(group => {
     const payOf = paysOf(group)
     return PEOPLE[group].flatMap(person =>
-      COLS[group].flatMap(column => countOf(person, column, group, payOf(person.id, column))),
+      COLS[group].flatMap(column => countLines(person, column, group, payOf(person.id, column))),
     )
   })
   const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
@@ -110,7 +113,7 @@ export function linesNow(): NewLine[] {
     ...(face === 'grids' ? shares : []),
     face === 'rebate' &&
       rebate !== 0 &&
-      total(rebate, {
+      amountLine(rebate, {
         payee_name: accountWith(spiff.FOR)?.name ?? 'the account',
         payee_is_store: true,
         payout_type: 'Rebate',

@@ -1,19 +1,19 @@
 // Save counts: the week on screen becomes what the store pays its people.
-import { askChoice, client, pressed, tell, type Tone } from '../../../page/index.ts'
+import { askChoice, client, tell, withButtonOff, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
-import { busyWith, settled } from '../busy.ts'
-import { dropDraft, holdsReport, reportsPot, takePaidOff, touched, unsaved, writeDraft } from '../draft.ts'
+import { busyWith, untilIdle } from '../busy.ts'
+import { dropDraft, holdsReport, noteUnsaved, reportsPot, takePaidOff, unsavedKeys, writeDraft } from '../draft.ts'
 import { refresh, takeSaved } from '../load.ts'
 import {
+  allTexts,
   faceOf,
   figure,
   isClaimed,
   redraw,
   rosterPeople,
   savedLines,
-  snap,
   spiff,
   textAt,
   valueAt,
@@ -31,7 +31,7 @@ const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
 const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
 /** Lines of an earlier grid that somebody has chosen to keep. They are not asked about again. */
-const asked = new Set<string>()
+const keptOnPurpose = new Set<string>()
 
 /**
  * After a grid was built again, people on it would also be paid for their lines of the old one: asks whether to take those off. A line belongs to an
@@ -44,7 +44,11 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
     !!line.column_id && spiff.COLUMNS.every(column => column.created_at > line.created_at)
   const old = savedLines().kept.filter(
     line =>
-      isOfOldGrid(line) && line.employee_id && people.has(line.employee_id) && !isClaimed(line) && !asked.has(line.id),
+      isOfOldGrid(line) &&
+      line.employee_id &&
+      people.has(line.employee_id) &&
+      !isClaimed(line) &&
+      !keptOnPurpose.has(line.id),
   )
   if (!old.length) return []
   const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']
@@ -56,7 +60,7 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
       { answer: 'keep', words: 'Keep them' },
     ],
   )
-  if (answer === 'keep') for (const { id } of old) asked.add(id)
+  if (answer === 'keep') for (const { id } of old) keptOnPurpose.add(id)
   return answer === 'off' ? old : answer && []
 }
 
@@ -91,7 +95,7 @@ const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean
   )
 
 /** Which report the week came from. A correction by hand keeps that, or nobody would notice when the same report is paid again. */
-function source(): Partial<Run> {
+function sourceFields(): Partial<Run> {
   const { REPORT, DMS_ENTRY, RUNS } = spiff
   const [run] = RUNS
   if (REPORT) return { basis: 'dms', ...REPORT }
@@ -102,9 +106,9 @@ function source(): Partial<Run> {
 }
 
 /** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
-const isHolding = (): boolean => unsaved().length > 0 || holdsReport()
+const hasUnsaved = (): boolean => unsavedKeys().length > 0 || holdsReport()
 
-function forget(): void {
+function forgetTyped(): void {
   spiff.DIRTY = false
   dropDraft()
   window.rnPaintSaves?.()
@@ -114,11 +118,11 @@ function forget(): void {
  * Shows the week as somebody else has saved it, with what was typed here on top, less what is paid in another week now. Returns what to tell the
  * person about that.
  */
-async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
+async function mergeTheirs(week: Week, elsewhere: Line[]): Promise<string> {
   takePaidOff([...week.lines, ...elsewhere])
   const paid = textsOf(elsewhere)
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
-  const typed = unsaved()
+  const typed = unsavedKeys()
   const lefts = typed.filter(key => paid.has(key)).map(leftOf)
   // With nothing left the box reads 0, even where the week still holds a part of it.
   const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
@@ -127,8 +131,8 @@ async function takeOver(week: Week, elsewhere: Line[]): Promise<string> {
   takeWeek(week)
   for (const [key, text] of texts) typeIn(key, text)
   rosterPeople()
-  if (isHolding()) touched()
-  else forget()
+  if (hasUnsaved()) noteUnsaved()
+  else forgetTyped()
   await redraw('card')
   return [
     lefts.some(left => left > 0) ? ' This week pays only the rest.' : '',
@@ -163,7 +167,7 @@ async function saveWeek(): Promise<boolean> {
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
   const say = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
-  const atSave = snap()
+  const atSave = allTexts()
   const lines = linesNow()
   const inBoxes = savedLines().shown
   const shown = inBoxes.filter(line => !isClaimed(line))
@@ -174,7 +178,7 @@ async function saveWeek(): Promise<boolean> {
     old = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
     if (!old) return false
   } else if (!shown.length && !earlier.length) {
-    if (!isHolding()) forget()
+    if (!hasUnsaved()) forgetTyped()
     say('Nothing counted yet.', 'busy')
     return !spiff.DIRTY
   } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
@@ -183,13 +187,13 @@ async function saveWeek(): Promise<boolean> {
   say('')
   spiff.SENT = [...earlier, ids(lines)]
   writeDraft()
-  const goes = new Set(ids([...shown, ...old]))
-  const { data, error, status } = await pressed('spiffSave', 'Saving…', () =>
+  const replaced = new Set(ids([...shown, ...old]))
+  const { data, error, status } = await withButtonOff('spiffSave', 'Saving…', () =>
     client.rpc('rn_spiff_save', {
-      p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...source() },
+      p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...sourceFields() },
       p_lines: lines,
-      p_seen: [[...goes], ...earlier],
-      p_kept: ids(LINES).filter(id => !goes.has(id)),
+      p_seen: [[...replaced], ...earlier],
+      p_kept: ids(LINES).filter(id => !replaced.has(id)),
     }),
   )
   if (error) {
@@ -205,16 +209,16 @@ async function saveWeek(): Promise<boolean> {
   if (saved.moved) {
     if (!isOpen()) return false
     const { elsewhere = [] } = saved
-    const left = await takeOver(saved, elsewhere)
-    say(html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${notSaved(unsaved().length, 'here')}`)
+    const left = await mergeTheirs(saved, elsewhere)
+    say(html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${notSaved(unsavedKeys().length, 'here')}`)
     return false
   }
   // Somebody may have gone on to another account in spite of the question.
   if (!isOpen()) return true
-  const done = count
+  const doneWords = count
     ? `Saved ${counted(count, 'line')}.`
     : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
-  const sayDone = () => say(html`${done}${notSaved(unsaved().length, 'while it saved')}`, 'ok')
+  const sayDone = () => say(html`${doneWords}${notSaved(unsavedKeys().length, 'while it saved')}`, 'ok')
   takeSaved(saved, atSave)
   sayDone()
   await refresh(account)
@@ -224,8 +228,8 @@ async function saveWeek(): Promise<boolean> {
 }
 
 let saving: Promise<boolean> | null = null
-const begin = () =>
-  (saving ??= settled()
+const startSave = () =>
+  (saving ??= untilIdle()
     // Waits for a reading that is under way: until it ends, the boxes may belong to another week.
     .then(() => busyWith(saveWeek()))
     .finally(() => {
@@ -238,7 +242,7 @@ const begin = () =>
  */
 export async function saveCounts(): Promise<boolean> {
   const isSecond = !!saving
-  const landed = await begin()
-  if (isSecond && landed && spiff.DIRTY) await begin()
+  const landed = await startSave()
+  if (isSecond && landed && spiff.DIRTY) await startSave()
   return !spiff.DIRTY
 }

@@ -1,5 +1,5 @@
 // Changes the week that the card shows. What is typed belongs to the week on screen, whatever date is in the box.
-import { boxOf, tell, whenDated } from '../../../page/index.ts'
+import { boxOf, onDateChosen, tell } from '../../../page/index.ts'
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
@@ -39,7 +39,7 @@ async function showTyped(): Promise<void> {
 }
 
 export function wireSaving(): void {
-  whenDated('spiffWeek', () => void showTyped())
+  onDateChosen('spiffWeek', () => void showTyped())
   $('spiffSave').addEventListener('click', event => {
     // The button is in the card's head, where a press would also open or shut the card.
     event.stopPropagation()

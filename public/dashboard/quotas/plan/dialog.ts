@@ -1,38 +1,38 @@
 // The dialog in which a year gets its goals, its split and what it pays.
 import { saveRows } from '../../../data/index.ts'
-import { client, onSubmit, readForm, still, tell } from '../../../page/index.ts'
+import { client, onSubmit, readForm, tell, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
-import { $, listed, rnConfirm } from '../../../theme/index.ts'
+import { $, rnConfirm, withAnd } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { readTerms } from '../read.ts'
 import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
-import { failure } from '../written.ts'
+import { whyNotSaved } from '../write-outcome.ts'
 import { fiscalYearOf, type Plan } from '../years.ts'
-import { fields, movedOn, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
+import { boxTexts, fields, movedYears, newYearDefaults, readPlan, rowOf, type PlanRow } from './form.ts'
 
 /** The year that is being changed; none while a new one is set up. */
-let edited: Plan | null = null
-let opened: PlanRow
+let editedPlan: Plan | null = null
+let openedRow: PlanRow
 /** The ids of new years that were sent: sent again, each lands on the same row. */
-const sent = new Map<number, string>()
+const sentIds = new Map<number, string>()
 
 function fillIn(plan: Partial<Plan>): void {
-  const shown = shownOf(plan, quotas.TERMS.q_weights)
+  const shown = boxTexts(plan, quotas.TERMS.q_weights)
   for (const name of fields)
     ($<HTMLFormElement>('plan').elements.namedItem(name) as HTMLInputElement).value = shown[name]!
-  opened = rowOf(shown)
+  openedRow = rowOf(shown)
 }
 
 function newYear(year: number): Partial<Plan> {
   // A new year that was saved gives up its id here: the next new year must not be written over it.
-  for (const [sentYear, id] of sent) if (quotas.PLANS.some(plan => plan.id === id)) sent.delete(sentYear)
-  return proposed(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
+  for (const [sentYear, id] of sentIds) if (quotas.PLANS.some(plan => plan.id === id)) sentIds.delete(sentYear)
+  return newYearDefaults(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
 }
 
 function idOf(year: number): string {
-  const id = sent.get(year) ?? crypto.randomUUID()
-  sent.set(year, id)
+  const id = sentIds.get(year) ?? crypto.randomUUID()
+  sentIds.set(year, id)
   return id
 }
 
@@ -41,10 +41,10 @@ async function openPlan(year?: number): Promise<void> {
   if (year && quotas.TERMS_ERR !== null) await readTerms()
   if (year && quotas.TERMS_ERR !== null)
     return tell('topMsg', `Could not read what a new year starts with: ${quotas.TERMS_ERR}`)
-  edited = year ? null : quotas.PLAN
+  editedPlan = year ? null : quotas.PLAN
   const isAdmin = page.ME?.role === 'distributor_admin'
-  fillIn(edited ?? newYear(year ?? fiscalYearOf(rnToday(), quotas.YEAR_START)))
-  $('planTitle').textContent = edited ? `Quotas for fiscal ${edited.fiscal_year}` : 'Quotas for the year'
+  fillIn(editedPlan ?? newYear(year ?? fiscalYearOf(rnToday(), quotas.YEAR_START)))
+  $('planTitle').textContent = editedPlan ? `Quotas for fiscal ${editedPlan.fiscal_year}` : 'Quotas for the year'
   $<HTMLFieldSetElement>('terms').disabled = !isAdmin
   $('termsNote').textContent = isAdmin
     ? "These are this year's own. What a NEW year starts with is under Home › Settings."
@@ -54,27 +54,27 @@ async function openPlan(year?: number): Promise<void> {
 }
 
 /** Saves a new year, or what was changed in an existing one, together with the later years that it moves. */
-function write(row: PlanRow, moved: ReturnType<typeof movedOn>) {
-  if (edited) {
+function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
+  if (editedPlan) {
     const others = moved.map(({ plan: { id, first_week_ending: was }, first_week_ending }) => ({
       key: { id },
       now: { first_week_ending },
       known: { first_week_ending: was },
     }))
-    return saveRows(client, 'rn_sales_plans', [{ key: { id: edited.id }, now: row, known: opened }, ...others])
+    return saveRows(client, 'rn_sales_plans', [{ key: { id: editedPlan.id }, now: row, known: openedRow }, ...others])
   }
   const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
   return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
 }
 
 /** Each week belongs to one year, so a longer or shorter one moves the next. */
-const agreesToMove = (others: ReturnType<typeof movedOn>): Promise<boolean> => {
+const agreesToMove = (others: ReturnType<typeof movedYears>): Promise<boolean> => {
   const years = others.map(
     ({ plan, first_week_ending }) => `fiscal ${plan.fiscal_year} with the week ending ${usDate(first_week_ending)}`,
   )
-  return rnConfirm(`Move the next year, too?\n\nThen it begins where this one ends: ${listed(years)}.`, {
+  return rnConfirm(`Move the next year, too?\n\nThen it begins where this one ends: ${withAnd(years)}.`, {
     ok: 'Move it',
-    costs: true,
+    isCostly: true,
   })
 }
 
@@ -86,15 +86,15 @@ async function save(): Promise<void> {
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
   tell('planMsg', '')
-  const others = edited
-    ? movedOn(
+  const others = editedPlan
+    ? movedYears(
         row,
-        quotas.PLANS.filter(plan => plan !== edited),
+        quotas.PLANS.filter(plan => plan !== editedPlan),
       )
     : []
   if (others.length && !(await agreesToMove(others)))
     return tell('planMsg', 'Each week belongs to one year, so nothing was saved.')
-  const problem = failure(await still('mPlan', async () => write(row, others)), 0)
+  const problem = whyNotSaved(await withDialogLocked('mPlan', async () => write(row, others)), 0)
   if (problem !== null)
     return tell(
       'planMsg',

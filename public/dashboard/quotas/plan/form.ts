@@ -16,33 +16,33 @@ export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | '
 const planOf = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
 
 /** The week that the next year begins with. */
-const nextOf = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
+const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
 
 /** What a new year starts with: it begins where the one before it ended, and lasts until the next. Its goals are left blank. */
-export function proposed(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
+export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
   const [before, after] = [planOf(year - 1, plans), planOf(year + 1, plans)]
-  const first_week_ending = before ? nextOf(before) : fiscalStart(year, start)
+  const first_week_ending = before ? nextYearStart(before) : fiscalStart(year, start)
   const long = { first_week_ending, weeks: 53 }
   return {
     fiscal_year: year,
     first_week_ending,
-    weeks: after && planWeeks(after)[0] === nextOf(long) ? 53 : 52,
+    weeks: after && planWeeks(after)[0] === nextYearStart(long) ? 53 : 52,
     ...terms,
   }
 }
 
 /** The later years that begin in another week once this one is saved, each with its new first week. */
-export function movedOn(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
+export function movedYears(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
   const moved = []
-  let first_week_ending = nextOf(row as Plan)
+  let first_week_ending = nextYearStart(row as Plan)
   for (let year = row.fiscal_year + 1, plan; (plan = planOf(year, plans)); year++) {
     if (planWeeks(plan)[0] !== first_week_ending) moved.push({ plan, first_week_ending })
-    first_week_ending = nextOf({ first_week_ending, weeks: plan.weeks })
+    first_week_ending = nextYearStart({ first_week_ending, weeks: plan.weeks })
   }
   return moved
 }
 
-export function shownOf(plan: Partial<Plan>, usual: number[]): Typed {
+export function boxTexts(plan: Partial<Plan>, usual: number[]): Typed {
   const shares = plan.q_weights ?? usual
   return {
     ...Object.fromEntries(

@@ -79,13 +79,13 @@ export function readBook(book: WorkBook): Book | null {
     const moved = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
     const oem = (!isHeaded('P', /oem|sales/) && moved) || 'P'
     const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
-    const met = new Set<string>()
+    const seenDates = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!heading || i < heading) return []
       const row = i + 1
       const date = dayIn(at('A', row))
-      if (date && !met.has(rnSnapWeekEnd(date))) {
-        met.add(rnSnapWeekEnd(date))
+      if (date && !seenDates.has(rnSnapWeekEnd(date))) {
+        seenDates.add(rnSnapWeekEnd(date))
         return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure(oem, row)) }]
       }
       const written = date ? `${usDate(date)} again` : writtenIn(at('A', row))

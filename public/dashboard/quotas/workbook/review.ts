@@ -29,9 +29,9 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
   const isSame = ({ date, sales, oem_sales }: BookWeek) => {
     const there = storedOn.get(rnSnapWeekEnd(date))
     if (!there || sales === null) return false
-    const stands = (said: number | null | undefined, stored: number | null) =>
+    const isEqual = (said: number | null | undefined, stored: number | null) =>
       said === undefined || Number(said) === Number(stored)
-    return stands(sales, there.sales) && stands(oem_sales, there.oem_sales)
+    return isEqual(sales, there.sales) && isEqual(oem_sales, there.oem_sales)
   }
   const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
   // A stored week keeps its date, even if the workbook has another one for it: a second row for the same week would not count.
@@ -55,36 +55,36 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
   }
 }
 
-const verb = (n: number, one: string, many: string) => (n === 1 ? one : many)
+const oneOrMany = (n: number, one: string, many: string) => (n === 1 ? one : many)
 
 function happensHtml({ plan, year, first, write, same, kept }: Review): Markup {
   return html`<p><b>What will happen:</b> ${
     plan
       ? `fiscal ${plan.fiscal_year}’s quotas are already entered and are left as they are`
       : `the quotas are entered as fiscal ${year}, starting the week ending ${usDate(first)}, with the usual bonus rates — check them under Quotas… afterwards`
-  }; ${counted(write.length, 'week')} written${!!same && ` (${same} already ${verb(same, 'holds', 'hold')} the same figure)`}${
+  }; ${counted(write.length, 'week')} written${!!same && ` (${same} already ${oneOrMany(same, 'holds', 'hold')} the same figure)`}${
     kept.length > 0 &&
-    html`; <span class="gold">${counted(kept.length, 'week')} you typed here ${verb(kept.length, 'is', 'are')} kept as typed: ${kept.map(({ date }) => mmdd(date)).join(', ')}</span>`
+    html`; <span class="gold">${counted(kept.length, 'week')} you typed here ${oneOrMany(kept.length, 'is', 'are')} kept as typed: ${kept.map(({ date }) => mmdd(date)).join(', ')}</span>`
   }.</p>`
 }
 
-export function reviewHtml(file: string, told: Review): Markup {
-  const { book, offDays } = told
+export function reviewHtml(file: string, found: Review): Markup {
+  const { book, offDays } = found
   const { weeks } = book
   const [sales, oem] = (['sales', 'oem_sales'] as const).map(kind =>
     weeks.filter(week => (week[kind] ?? null) !== null),
   ) as [BookWeek[], BookWeek[]]
-  const filled = told.write.length + told.kept.length
+  const filled = found.write.length + found.kept.length
   const goal = (amount: number | null) => (amount === null ? '—' : usd(amount))
   const split = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`
   return html`
-    <p><b>${file}</b>, sheet “${book.sheet}”: ${counted(weeks.length, 'week')}, ${usDate(told.first)} through ${usDate(weeks.at(-1)!.date)}.</p>
-    <p>${filled} of them ${verb(filled, 'carries', 'carry')} a figure: sales ${money(totOf(sales, 'sales'))} over ${counted(sales.length, 'week')}, OEM ${money(totOf(oem, 'oem_sales'))} over ${oem.length}. A zero on the sheet is read as not filled in.</p>
+    <p><b>${file}</b>, sheet “${book.sheet}”: ${counted(weeks.length, 'week')}, ${usDate(found.first)} through ${usDate(weeks.at(-1)!.date)}.</p>
+    <p>${filled} of them ${oneOrMany(filled, 'carries', 'carry')} a figure: sales ${money(totOf(sales, 'sales'))} over ${counted(sales.length, 'week')}, OEM ${money(totOf(oem, 'oem_sales'))} over ${oem.length}. A zero on the sheet is read as not filled in.</p>
     <p>Goals on the sheet: quota ${goal(book.quota)}, bonus quota ${goal(book.bonus_quota)}, OEM ${goal(book.oem_quota)}${split ?? ''}.</p>
     ${book.unread.length > 0 && html`<p class="gold"><b>${unreadWords(book.unread)}</b> — what is on file for them stays as it is.</p>`}
-    ${happensHtml(told)}
+    ${happensHtml(found)}
     ${
       offDays.length > 0 &&
-      html`<p class="gold">${counted(offDays.length, 'date')} on the sheet ${verb(offDays.length, 'does', 'do')} not fall on the day the week ends on here (${offDays.slice(0, 4).map(usDate).join(', ')}${offDays.length > 4 && '…'}). ${verb(offDays.length, 'It is', 'They are')} brought in as written.</p>`
+      html`<p class="gold">${counted(offDays.length, 'date')} on the sheet ${oneOrMany(offDays.length, 'does', 'do')} not fall on the day the week ends on here (${offDays.slice(0, 4).map(usDate).join(', ')}${offDays.length > 4 && '…'}). ${oneOrMany(offDays.length, 'It is', 'They are')} brought in as written.</p>`
     }`
 }

@@ -8,7 +8,7 @@ import type { Call } from './read.ts'
 const [left, right, top, base, height] = [58, 10, 12, 184, 230]
 const colours = { sheet: '#3da5ff', app: '#22d3ee', incentive: '#f5a623' }
 
-function reading({ date, cost, total, units, document }: Call): Markup {
+function tipWords({ date, cost, total, units, document }: Call): Markup {
   const source = document
     ? `the app${document.no ? ` · ${document.no}` : ''}${document.isTest ? ' · test' : ''}`
     : 'runsheet'
@@ -21,17 +21,17 @@ function reading({ date, cost, total, units, document }: Call): Markup {
 export function callBars(calls: Call[], width = chartWidth('full')): Markup {
   const most = niceMax(Math.max(1, ...calls.map(({ total }) => total)))
   const slot = (width - left - right) / calls.length
-  const thick = Math.max(2, Math.min(slot * 0.66, 40))
+  const barWidth = Math.max(2, Math.min(slot * 0.66, 40))
   const y = (value: number) => base - (value / most) * (base - top)
   const labels = Math.max(1, Math.floor((width - left) / 30))
   const every = Math.ceil(calls.length / labels)
   const block = (x: number, from: number, to: number, colour: string) =>
     to > from &&
-    html`<rect x="${px(x - thick / 2)}" y="${px(y(to))}" width="${px(thick)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`
+    html`<rect x="${px(x - barWidth / 2)}" y="${px(y(to))}" width="${px(barWidth)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`
   const bar = (call: Call, i: number) => {
     const x = left + slot * (i + 0.5)
     const { cost, total, document, date } = call
-    return html`<g${tipAttr(reading(call))}>
+    return html`<g${tipAttr(tipWords(call))}>
         <rect x="${px(x - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent" />
         ${block(x, 0, cost, document ? colours.app : colours.sheet)}${block(x, Math.max(0, cost), total, colours.incentive)}
       </g>

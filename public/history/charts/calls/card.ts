@@ -11,7 +11,7 @@ import { readCalls, type Call } from './read.ts'
 import { callTable } from './table.ts'
 
 /** Calls that were read without an error. After an error the next drawing reads them again. */
-const kept = new Map<string, Call[]>()
+const callsRead = new Map<string, Call[]>()
 
 export const callsCard = ({ year }: Report): Markup =>
   card(
@@ -21,13 +21,13 @@ export const callsCard = ({ year }: Report): Markup =>
     html`<div id="visitsBody" class="reading">Reading the calls…</div>`,
   )
 
-/** The key in `kept`. It names the login, because another one may read other documents. */
+/** The key in `callsRead`. It names the login, because another one may read other documents. */
 const keyNow = (): string => [page.ME?.id, chosen.dealer, chosen.year, page.WITH_TEST].join('|')
 
 const loadCalls = newest(
   (_: string, dealer: Dealer, year: number, withTest: boolean) => readCalls(dealer, year, withTest),
   ({ data, error }, key, dealer, year) => {
-    if (!error) kept.set(key, data)
+    if (!error) callsRead.set(key, data)
     if (key === keyNow()) drawCalls(error ? html`The calls could not be read: ${error}` : callsOf(data, dealer, year))
     return !error
   },
@@ -61,7 +61,7 @@ export function wireCalls(): void {
   whenChanged(['drawn'], () => {
     const dealer = page.DEALERS.get(chosen.dealer ?? '')
     if (!dealer || !document.getElementById('visitsBody')) return
-    const known = kept.get(keyNow())
+    const known = callsRead.get(keyNow())
     if (known) drawCalls(callsOf(known, dealer, chosen.year))
     // The report is on the page already and doesn't wait for the calls.
     else void loadCalls(keyNow(), dealer, chosen.year, page.WITH_TEST)

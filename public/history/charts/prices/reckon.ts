@@ -6,7 +6,7 @@ export type Box = (typeof boxes)[number]
 export type Figures = Record<Box, number | null>
 
 /** What follows from the other boxes after one was typed in: the service's price, or, if that was typed, the markup in percent. */
-export function follow(typed: Box, { cost, markup, parts, hours, rate, service }: Figures): Partial<Figures> {
+export function otherFigures(typed: Box, { cost, markup, parts, hours, rate, service }: Figures): Partial<Figures> {
   const rest = (parts ?? 0) + (hours ?? 0) * (rate ?? 0)
   if (typed === 'service') {
     return cost && service !== null ? { markup: toCents(((service - rest) / cost - 1) * 100) } : {}

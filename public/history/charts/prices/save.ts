@@ -1,29 +1,31 @@
 // Saves and deletes corrected prices. Nobody overwrites or deletes a correction that they haven't seen.
-import { client, landed, refusal, removal } from '../../../page/index.ts'
+import { client, confirmChange, deleteRefusal, refusal } from '../../../page/index.ts'
 import type { Correction } from '../../state.ts'
 
-const moved = 'somebody else has just corrected this price. Press again to go ahead.'
+const CHANGED_WORDS = 'somebody else has just corrected this price. Press again to go ahead.'
 const corrections = () => client.from('rn_history_price_adjust')
 
 /** One for each dealer, product and year. */
 const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
 
-/** Answers why it could not be saved, or null; `moved` if somebody else has corrected the same price since. */
+/** Answers why it could not be saved, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
 export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
   const asked = seen
     ? // oxlint-disable-next-line fieldhand/one-way -- replaces the correction that was seen, and no other
       corrections().update(written).eq('id', seen.id).eq('adjusted_at', seen.adjusted_at).select()
     : corrections().upsert(written, { onConflict, ignoreDuplicates: true }).select()
   const mine = () => corrections().select().eq('id', written.id).eq('adjusted_at', written.adjusted_at)
-  const answer = await landed(await asked, mine)
-  return !answer.error && !answer.data?.length ? moved : refusal(answer)
+  const answer = await confirmChange(await asked, mine)
+  return !answer.error && !answer.data?.length ? CHANGED_WORDS : refusal(answer)
 }
 
 export async function clearCorrection({ id, adjusted_at }: Correction): Promise<string | null> {
   // oxlint-disable-next-line fieldhand/one-way -- deletes the correction that was seen, and no other
   const asked = await corrections().delete().eq('id', id).eq('adjusted_at', adjusted_at).select('id')
-  const problem = await removal(asked, 1, () => corrections().select('id').eq('id', id).eq('adjusted_at', adjusted_at))
+  const problem = await deleteRefusal(asked, 1, () =>
+    corrections().select('id').eq('id', id).eq('adjusted_at', adjusted_at),
+  )
   if (problem || asked.data?.length) return problem
   const { data } = await corrections().select('id').eq('id', id)
-  return data?.length ? moved : null
+  return data?.length ? CHANGED_WORDS : null
 }

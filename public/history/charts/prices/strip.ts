@@ -1,13 +1,13 @@
 // The strip of boxes that opens under a price: what the price is made of, to correct it.
-import { acting, numberIn, tell } from '../../../page/index.ts'
-import { digits } from '../../../session/index.ts'
+import { numberIn, tell, withViewLocked } from '../../../page/index.ts'
+import { withCommas } from '../../../session/index.ts'
 import { $, element, html, type Markup } from '../../../theme/index.ts'
 import { whenChanged } from '../../changed.ts'
 import { loadCorrections } from '../../load.ts'
 import { correctionKey, onSheets } from '../../rows.ts'
 import { page, type Correction, type SalesRow } from '../../state.ts'
 import { correctionOf, dollars } from './cell.ts'
-import { boxes, follow, type Box, type Figures } from './reckon.ts'
+import { boxes, otherFigures, type Box, type Figures } from './reckon.ts'
 import { clearCorrection, saveCorrection } from './save.ts'
 
 interface Strip {
@@ -64,7 +64,7 @@ function stripOf(row: SalesRow, seen: Correction | undefined, columns: number): 
       <form id="priceStrip" novalidate>
         <p>
           ${row.product_name || row.product_code}, ${row.year}: the sheet priced a service at <b>${dollars(row.price)}</b> over
-          ${digits(row.units ?? 0)} services.
+          ${withCommas(row.units ?? 0)} services.
         </p>
         <div class="fields">
           ${boxes.map(box)}
@@ -108,7 +108,7 @@ function openStrip(price: HTMLElement): void {
     by: page.ME?.id,
     isTyped: false,
   }
-  line.addEventListener('input', event => reckon((event.target as HTMLInputElement).name))
+  line.addEventListener('input', event => recalculate((event.target as HTMLInputElement).name))
   line.addEventListener('submit', event => {
     event.preventDefault()
     void save()
@@ -136,9 +136,9 @@ function cancel(): void {
   price?.focus()
 }
 
-function reckon(typed: string): void {
+function recalculate(typed: string): void {
   open!.isTyped = true
-  const given = typed === 'note' ? {} : follow(typed as Box, typedFigures())
+  const given = typed === 'note' ? {} : otherFigures(typed as Box, typedFigures())
   for (const [name, figure] of Object.entries(given)) boxNamed(name).value = String(figure)
   $('priceTotal').textContent = dollars(numberIn(boxNamed('service').value))
 }
@@ -187,7 +187,7 @@ const clear = () => write('Could not clear', () => clearCorrection(open!.seen!))
 async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
   const strip = open!
   tell('priceMsg', '')
-  const problem = await acting('priceStrip', work)
+  const problem = await withViewLocked('priceStrip', work)
   if (!problem) {
     if (open === strip) close()
     await loadCorrections()

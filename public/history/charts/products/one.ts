@@ -1,12 +1,12 @@
 // One product: at a dealer month by month, elsewhere by where it was sold.
-import { digits } from '../../../session/index.ts'
+import { withCommas } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { dMonths, inScope, isUnknown, monthsOf, spanWords, sumTo } from '../../figures.ts'
 import { pct, pctCell, usd, usdBefore } from '../../formats.ts'
 import type { Report } from '../../report.ts'
 import { isLine, productName } from '../../rows.ts'
 import { card } from '../../rungs/frame.ts'
-import { barred } from '../../rungs/tables.ts'
+import { withBar } from '../../rungs/tables.ts'
 import { chosen, page } from '../../state.ts'
 import { drillAttr } from '../../target.ts'
 import { quarters } from '../dealer.ts'
@@ -66,7 +66,7 @@ function dealersProduct({ year, upto }: Report): Markup {
             html`<tr>
               <td>${row.year}</td>
               ${hasParts && html`<td>${row.product_code}</td>`}
-              <td class="n">${row.units ? digits(row.units) : '—'}</td>
+              <td class="n">${row.units ? withCommas(row.units) : '—'}</td>
               <td class="n">${priceCell(row)}</td>
               <td class="n">${usd(row.total)}</td>
               <td class="n">${correctionOf(row) ? usd(sumTo(row.months)) : '—'}</td>
@@ -104,7 +104,7 @@ function placesCard(report: Report): Markup {
           ({ name, data, ytd, pytd }) =>
             html`<tr class="click"${drillAttr(data)}>
               <td class="name"><button type="button" class="plain">${name}</button></td>
-              ${figures(ytd, pytd, barred(ytd, largest))}
+              ${figures(ytd, pytd, withBar(ytd, largest))}
             </tr>`,
         )}
       </tbody>

@@ -4,21 +4,21 @@ import { activeMonths } from '../../figures.ts'
 import { MON, pct, pctCell, usdBefore } from '../../formats.ts'
 import type { Report } from '../../report.ts'
 import { card } from '../../rungs/frame.ts'
-import { barred } from '../../rungs/tables.ts'
+import { withBar } from '../../rungs/tables.ts'
 import { chosen, isStorePage, page } from '../../state.ts'
 import { drillAttr } from '../../target.ts'
 import { priceCell } from '../prices/cell.ts'
 import { guide } from '../words.ts'
 import { productSums, type ProductSum } from './sums.ts'
 
-const most = 25
+const maxShown = 25
 
 type Span = Pick<Report, 'year' | 'upto'>
 
 /** " through Aug" for a part of a year. */
 export const throughWords = (upto: number): string => (upto && upto < 12 ? ` through ${MON[upto - 1]}` : '')
 
-function sub({ year, upto }: Span): string {
+function subtitle({ year, upto }: Span): string {
   const [who, how] = chosen.dealer
     ? [isStorePage() ? 'you' : 'this dealer', 'month by month']
     : chosen.terr
@@ -26,7 +26,7 @@ function sub({ year, upto }: Span): string {
       : page.VIEW === 'stores'
         ? ['your stores', 'across them']
         : [page.EVERYWHERE ? 'the company' : 'your territories', 'across territories']
-  return `What ${who} reported selling by product, ${year}${throughWords(upto)}, against the same months ${year - 1}. Off the Revenue sheet, which the reps extrapolate — a guide.${chosen.dealer ? '' : ` Top ${most}.`} Click a product to compare it ${how}.`
+  return `What ${who} reported selling by product, ${year}${throughWords(upto)}, against the same months ${year - 1}. Off the Revenue sheet, which the reps extrapolate — a guide.${chosen.dealer ? '' : ` Top ${maxShown}.`} Click a product to compare it ${how}.`
 }
 
 /** A part number isn't broken at its hyphen. */
@@ -46,14 +46,14 @@ export function productsTable(
 ): { sub: string; table: Markup } | null {
   if (!products.length) return null
   const { year, upto } = report
-  const shown = chosen.dealer ? products : products.slice(0, most)
+  const shown = chosen.dealer ? products : products.slice(0, maxShown)
   const largest = Math.max(...shown.map(({ ytd }) => ytd))
   const row = (product: ProductSum) =>
     html`<tr class="click"${drillAttr(product.data)}>
       <td>${codes(product.code)}</td>
       <td class="name"><button type="button" class="plain">${product.name || product.code || '?'}</button></td>
       ${chosen.dealer && html`<td class="n">${price(product)}</td>`}
-      <td class="n">${barred(product.ytd, largest)}</td>
+      <td class="n">${withBar(product.ytd, largest)}</td>
       <td class="n">${usdBefore(product.pytd, upto)}</td>
       <td class="n">${pctCell(pct(product.ytd, product.pytd))}</td>
     </tr>`
@@ -74,7 +74,7 @@ export function productsTable(
       </tbody>
     </table>
   </div>`
-  return { sub: sub(report), table }
+  return { sub: subtitle(report), table }
 }
 
 export function productsCard(report: Span, products: ProductSum[]): Markup | null {

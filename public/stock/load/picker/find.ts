@@ -16,10 +16,10 @@ function matches(text: string): HTMLElement[] {
 }
 
 /** Scrolls to a row. The rows around it get their real heights only as they come into view, so this is repeated for a few frames. */
-function toTop(row: Element, frames = 8): void {
+function scrollToTop(row: Element, frames = 8): void {
   if (!row.matches('.found')) return
   $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom
-  if (frames) requestAnimationFrame(() => toTop(row, frames - 1))
+  if (frames) requestAnimationFrame(() => scrollToTop(row, frames - 1))
 }
 
 /** Goes to the first match (0), the next one (1) or the previous one (-1). */
@@ -32,5 +32,5 @@ export function findInPicker(step: -1 | 0 | 1, scroll = true): void {
   const row = all[FIND_AT]
   if (!row) return
   row.classList.add('found')
-  if (scroll) toTop(row)
+  if (scroll) scrollToTop(row)
 }

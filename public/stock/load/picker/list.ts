@@ -59,7 +59,7 @@ const heading = (): Markup =>
     <th class="n">Request</th><th class="case">Cases</th></tr>`
 
 /** How many rows a filtered list shows at most. Without a filter all rows are drawn, because the search jumps to any of them. */
-const filtered = 200
+const mostFiltered = 200
 
 function found(pool: PoolRow[]): PoolRow[] {
   const text = typedIn('lps').toLowerCase()
@@ -70,10 +70,10 @@ function found(pool: PoolRow[]): PoolRow[] {
         !text || [part_no, bill, nameOf(part_no)].some(words => words.toLowerCase().includes(text)),
     )
     .sort((a, b) => Number(a.bill > b.bill) - Number(a.bill < b.bill))
-  return text ? rows.slice(0, filtered) : rows
+  return text ? rows.slice(0, mostFiltered) : rows
 }
 
-function nothing(pool: PoolRow[] | null): string {
+function whyEmpty(pool: PoolRow[] | null): string {
   if (!pool) return ''
   if (!pool.length && mode === 'previous') return 'Nothing has been ordered in this territory yet.'
   if (!pool.length && mode === 'coming') return 'No calls on the calendar in this window, so no runsheets to show.'
@@ -86,7 +86,7 @@ export function renderPicker(): void {
   const pool = pickPool(mode)
   const rows = found(pool ?? [])
   const onTicket = quantities()
-  $('lpNone').textContent = rows.length ? '' : nothing(pool)
+  $('lpNone').textContent = rows.length ? '' : whyEmpty(pool)
   $('lpRows').hidden = !rows.length
   draw($('lpHead'), heading())
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
@@ -101,7 +101,7 @@ export function renderPicker(): void {
 }
 
 /** Copies the ticket's quantities into the picker, or `only` this part's. The box in use is left alone. */
-export function followTicket(only?: string): void {
+export function copyFromTicket(only?: string): void {
   if ($('lPicker').hidden) return
   const onTicket = quantities()
   for (const one of $('lpBody').querySelectorAll<HTMLElement>('[data-part]')) {

@@ -1,6 +1,6 @@
 // The four lists of parts that a ticket is filled from: ordered before, on the shelves of the calls ahead, on the van, in the catalogue.
 import { forIds, rnFetchAll } from '../../../data/index.ts'
-import { client, inTime, planAhead, tell } from '../../../page/index.ts'
+import { client, planAhead, tell, waitBriefly } from '../../../page/index.ts'
 import { rnIsoOf, rnMidday, rnToday } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
 import { tidy } from '../../figures.ts'
@@ -18,7 +18,7 @@ export interface PoolRow {
   note: string
 }
 
-interface Before {
+interface EarlierOrder {
   raw: string
   qty: number | null
   when: string
@@ -50,16 +50,16 @@ export async function loadPrevious(): Promise<void> {
       : await client.rpc('rn_load_previous', { p_accounts: stores.data.map(({ id }) => id) })
   if (error) return tell('lpMsg', `Could not read what was ordered before: ${error.message}`)
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  const chosen = new Map<string, Before>()
-  const drops = new Map<string, { n: number; total: number }>()
-  for (const row of data as unknown as Before[]) {
+  const chosen = new Map<string, EarlierOrder>()
+  const ordersOfPart = new Map<string, { n: number; total: number }>()
+  for (const row of data as unknown as EarlierOrder[]) {
     const key = keyOf(row.raw)
     const there = chosen.get(key)
     if (!there || (row.mine === there.mine ? row.when > there.when : row.mine)) chosen.set(key, row)
-    const { n, total } = drops.get(key) ?? { n: 0, total: 0 }
-    if (row.n > 0) drops.set(key, { n: n + Number(row.n), total: total + Number(row.total ?? 0) })
+    const { n, total } = ordersOfPart.get(key) ?? { n: 0, total: 0 }
+    if (row.n > 0) ordersOfPart.set(key, { n: n + Number(row.n), total: total + Number(row.total ?? 0) })
   }
-  for (const [key, { n, total }] of drops) USUAL.set(key, total / n)
+  for (const [key, { n, total }] of ordersOfPart) USUAL.set(key, total / n)
   PREV = [...chosen].map(([key, { raw, qty, when, account_id, mine }]) => ({
     key,
     part_no: canonOf(raw),
@@ -71,20 +71,20 @@ export async function loadPrevious(): Promise<void> {
   tell('lpMsg', '')
 }
 
-interface Stocked {
+interface StoreShelf {
   store: string
   day: string
   par: number | null
   isDelivery: boolean
 }
 
-const byCall = (a: Stocked, b: Stocked) =>
+const byCall = (a: StoreShelf, b: StoreShelf) =>
   a.day === b.day ? Number(a.store > b.store) - Number(a.store < b.store) : a.day < b.day ? -1 : 1
-const stockedNote = ({ store, day, par, isDelivery }: Stocked) =>
+const stockedNote = ({ store, day, par, isDelivery }: StoreShelf) =>
   `${store} (${[dayWord(day), par !== null && `stock level ${tidy(par)}`, isDelivery && 'delivery account'].filter(Boolean).join(', ')})`
 
 async function readComing(through: string) {
-  const [stores] = await Promise.all([readStores(), inTime(planAhead(page.TERR!.id))])
+  const [stores] = await Promise.all([readStores(), waitBriefly(planAhead(page.TERR!.id))])
   const ids = stores.data.map(({ id }) => id)
   const [calls, settings, territory] = await Promise.all([
     forIds(ids, some =>
@@ -138,7 +138,7 @@ export async function loadComing(): Promise<void> {
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
-  const parts = new Map<string, { part_no: string; who: Stocked[] }>()
+  const parts = new Map<string, { part_no: string; who: StoreShelf[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
     part.who.push({

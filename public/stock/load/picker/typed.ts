@@ -3,9 +3,9 @@ import { boxOf, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
-import { paintCell, paintLine, renderLoad, rowOf, workRow } from '../table.ts'
+import { highlightRow, paintCell, paintLine, renderLoad, rowOf } from '../table.ts'
 import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
-import { typing } from '../typed.ts'
+import { wireLineKeys } from '../typed.ts'
 import { findInPicker } from './find.ts'
 import { isComing, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
@@ -31,7 +31,7 @@ function addPartToLoad(part: string): LoadLine {
   return line
 }
 
-function takeOff(part: string, cell: Element): void {
+function takeOffTicket(part: string, cell: Element): void {
   const line = lineFor(part)
   if (line) {
     page.LROWS = page.LROWS.filter(other => other !== line)
@@ -44,7 +44,7 @@ function takeOff(part: string, cell: Element): void {
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
   if (!page.LOAD || isReceiving()) return
   const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
-  if (figure(typed) <= 0) return isDone ? takeOff(part, cell) : undefined
+  if (figure(typed) <= 0) return isDone ? takeOffTicket(part, cell) : undefined
   const line = addPartToLoad(part)
   const [oem, size] = [oemOf(part), line.cq ?? 0]
   const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
@@ -62,11 +62,11 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
 
 const partAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-part]')!.dataset.part!
 
-function pressed({ target }: Event): void {
+function onPress({ target }: Event): void {
   const button = (target as Element).closest('button')
   if (!button) return
   const row = button.closest('tr')!
-  workRow(row)
+  highlightRow(row)
   if (button.dataset.unasked !== undefined)
     return rowOf(addPartToLoad(partAt(row)))
       ?.querySelector<HTMLInputElement>('[data-box]')
@@ -88,10 +88,10 @@ function wireSearch(): void {
 
 export function wirePicker(): void {
   const rows = $('lpBody')
-  rows.addEventListener('focusin', ({ target }) => workRow((target as Element).closest('tr')!))
+  rows.addEventListener('focusin', ({ target }) => highlightRow((target as Element).closest('tr')!))
   rows.addEventListener('input', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, false))
-  typing(rows, box => pickRequest(partAt(box), box, true))
-  rows.addEventListener('click', pressed)
+  wireLineKeys(rows, box => pickRequest(partAt(box), box, true))
+  rows.addEventListener('click', onPress)
   $('lps').addEventListener('input', renderPicker)
   $('lPools').addEventListener('click', ({ target }) => {
     const { pool } = (target as Element).closest<HTMLElement>('[data-pool]')?.dataset ?? {}

@@ -2,12 +2,12 @@
 import { isInked, rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { goToDoc, inOthersHands, toRaise } from '../paper/standing.ts'
+import { goToDoc, inOthersHands, toRaise } from '../paper/status.ts'
 import { page, type Paper } from '../state.ts'
-import { declined, refuse, told } from './outcome.ts'
+import { alreadyTold, declined, refuse } from './outcome.ts'
 
 /** Invoice VOD-000012 — 3 lines, $120.00 */
-const described = (doc: Paper): string =>
+const docWords = (doc: Paper): string =>
   `${rnDocTitle(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
 
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
@@ -18,7 +18,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
   const goes = await rnConfirm(
     [
       'This call has already been invoiced:',
-      docs.map(doc => `${described(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
+      docs.map(doc => `${docWords(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
       [
         'Generate a new invoice for this call? The documents above are left exactly as they are.',
         docs.some(isPulled) &&
@@ -29,7 +29,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
         .filter(Boolean)
         .join('\n'),
     ].join('\n\n'),
-    { ok: 'Generate new invoice', cancel: 'Keep them', costs: true },
+    { ok: 'Generate new invoice', cancel: 'Keep them', isCostly: true },
   )
   if (!goes) throw declined()
 }
@@ -45,7 +45,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   const goes = await rnConfirm(
     [
       `This call has ${counted(open.length, 'document')} still open:`,
-      open.map(doc => `  ${described(doc)} — ${doc.status}`).join('\n'),
+      open.map(doc => `  ${docWords(doc)} — ${doc.status}`).join('\n'),
       withOem && 'OEM lines go out on their own OEM slip, so one call often raises two.',
       last,
     ]
@@ -55,7 +55,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
   if (goes) {
     goToDoc(first.id)
-    throw told()
+    throw alreadyTold()
   }
   const list = open.map(({ kind }) => withArticle[kind] ?? `an ${rnKindWord(kind)}`).join(' and ')
   throw refuse(
@@ -65,7 +65,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
 }
 
-interface Settled {
+interface Decision {
   /** Existing documents that stay as they are while a second set is made. */
   beside: string[]
   /** Set when no document is to be made: the existing ones that are still to be signed or submitted, the next one first. */
@@ -76,7 +76,7 @@ interface Settled {
  * Decides about existing paper that bills the whole order: its unfinished documents are opened, or the rep is asked whether to make a second set.
  * Special orders that are still to be requested need no new paper: they are sent along with the unfinished documents.
  */
-export async function settleStanding(forDelivery: boolean): Promise<Settled> {
+export async function decideOnExisting(forDelivery: boolean): Promise<Decision> {
   const { billed, asked } = toRaise(forDelivery)
   const docs = page.PAPER
   const open = docs.filter(isOpen)

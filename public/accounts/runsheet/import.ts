@@ -1,12 +1,20 @@
 // Imports a runsheet into the open account. It fills what is blank on the page, and nothing is written before the account's Save.
-import { boxOf, takesFiles } from '../../page/index.ts'
-import { dressed, lostZeros, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
+import { acceptFiles, boxOf } from '../../page/index.ts'
+import {
+  lostZeros,
+  norm,
+  normPart,
+  openWorkbook,
+  rnNotASheet,
+  rnVisitDateCheck,
+  withCellTexts,
+} from '../../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { contactsFromCard, parseCard, type Card } from '../../workbook-reader/runsheet/card.ts'
 import { unreadIn, type WorkBook } from '../../workbook-reader/runsheet/cells.ts'
 import { peopleAndAge } from '../../workbook-reader/runsheet/people.ts'
 import { applyPricing, markupFromPricing, parsePricing } from '../../workbook-reader/runsheet/pricing.ts'
-import { copiedFor } from '../../workbook-reader/runsheet/says.ts'
+import { copiedFor } from '../../workbook-reader/runsheet/identity.ts'
 import { parseShelf } from '../../workbook-reader/runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from '../../workbook-reader/runsheet/stores.ts'
 import { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
@@ -17,17 +25,17 @@ import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
 import { mergeSpiff, payoutsMoved, peopleGone, personOf, withPayouts } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
-import { catchUp } from '../record/open.ts'
+import { readLacking } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
 import { renderCountHints } from '../settings/counts.ts'
-import { FIELDS, shown } from '../settings/fields.ts'
+import { boxText, FIELDS } from '../settings/fields.ts'
 import { choose, controlOf } from '../settings/form.ts'
 import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { holdVisits } from './card.ts'
 import { isEarlier, thisYear } from './past.ts'
-import { callsAlone, nameOnCard, reportOf, type Kept, type Taken } from './report.ts'
+import { callsAlone, nameOnCard, reportOf, type CardImport, type Kept } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
 const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
@@ -53,11 +61,11 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
     ]
       .filter(Boolean)
       .join('\n\n'),
-    { ok: 'Continue', costs: true },
+    { ok: 'Continue', isCostly: true },
   )
 }
 
-function put(column: string, value: string): void {
+function fillBox(column: string, value: string): void {
   const box = controlOf('f_', column)
   if (column === 'terms') choose(box, value, `${value} (as imported)`)
   else box.value = value
@@ -79,10 +87,10 @@ function fillForm(
   const held: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
     const field = FIELDS.find(({ column }) => column === k)!
-    const v = shown(field, { [k]: value })
+    const v = boxText(field, { [k]: value })
     const { value: typed, dataset } = controlOf('f_', k)
     const isBlank = !typed.trim() || dataset.counts === 'yes'
-    if (isBlank) put(k, v)
+    if (isBlank) fillBox(k, v)
     else if (!isSame(k, typed, v)) held.push({ k, v })
   }
   return held
@@ -92,7 +100,7 @@ function fillForm(
  * Reads a workbook's calls. In a chain's workbook nobody can tell which tab is this store's. Importing whole folders makes an account of each tab
  * instead.
  */
-function readVisits(book: WorkBook, file: string, onCard: Taken['shelf']): Taken['visits'] {
+function readVisits(book: WorkBook, file: string, onCard: CardImport['shelf']): CardImport['visits'] {
   const [{ wb }, ...others] = storeBooks(book, file, keyOf) as [StoreBook, ...StoreBook[]]
   return others.length
     ? {
@@ -113,14 +121,14 @@ const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: 
 type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Reads the calls of a workbook, and how old it is. */
-function readCalls(file: string, book: WorkBook): Pick<Taken, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
+function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
   const onCard = parseShelf(book, keyOf)
   const visits = readVisits(book, file, onCard)
   return { file, shelf: onCard, visits, ...peopleAndAge(book, visits, file, thisYear()) }
 }
 
 /** Everything on the card goes onto the page as if somebody had typed it. */
-function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): Taken {
+function fillPage(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): CardImport {
   const { card, su, info } = reading
   const { shelf: onCard, visits, spiff } = calls
   const list = matchList(card.price_list, page.LISTS)
@@ -162,31 +170,31 @@ function take(account: Account, book: WorkBook, reading: Reading, calls: ReturnT
 }
 
 /** Reads what a card is compared with, as far as the page lacks it. Returns what could not be read. */
-async function unread(account: string): Promise<string | false | undefined> {
+async function readCompared(account: string): Promise<string | false | undefined> {
   // Waits for a save that is under way: it writes what was on the page when it was pressed.
   await savingDone()
   if (!page.PRODUCTS_READ) await readCatalogue()
-  await catchUp()
+  await readLacking()
   return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
 }
 
 /** From the last import: values that were not taken, and people for whom the card has another payout account. */
 let held: Kept[] = []
-let moved: Taken['moved'] = []
+let moved: CardImport['moved'] = []
 
 /** The last workbook. If only its calls were taken, the rest can still be chosen. */
-let last: File
+let lastFile: File
 
-let readings = 0
+let lastReading = 0
 
 async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
-  const mine = ++readings
-  const isMine = () => mine === readings && page.CURRENT?.id === account?.id
+  const mine = ++lastReading
+  const isMine = () => mine === lastReading && page.CURRENT?.id === account?.id
   const wrong = rnNotASheet(file)
   if (!account || wrong) return say(html`<b>Not a runsheet.</b> ${wrong}`)
   say(html`Reading…`)
-  const book = await openWorkbook(file, dressed).catch((error: Error) => error)
+  const book = await openWorkbook(file, withCellTexts).catch((error: Error) => error)
   if (!isMine()) return
   if (book instanceof Error) return say(html`<b>Could not read that file.</b> ${file.name}: ${book.message}.`)
   const reading = parseCard(book)
@@ -195,7 +203,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
       html`<b>That does not look like a runsheet.</b> No "Set Up Sheet" or "Info Sheet". Sheets found: ${reading.sheets.join(', ')}`,
     )
 
-  const missing = await unread(account.id)
+  const missing = await readCompared(account.id)
   if (!isMine()) return
   if (missing)
     return say(
@@ -210,10 +218,10 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   const isOld = isEarlier(calls.age) && isSetUp
   const { visits, age } = calls
   holdVisits({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
-  last = file
+  lastFile = file
   if (isOld && !isWhole) draw($('cardRead'), callsAlone(calls))
   else {
-    const taken = take(account, book, reading, calls)
+    const taken = fillPage(account, book, reading, calls)
     held = taken.held
     moved = taken.moved
     draw($('cardRead'), reportOf(taken))
@@ -222,7 +230,7 @@ async function readOne(file: File, isWhole = false): Promise<void> {
 }
 
 function useHeld(): void {
-  for (const { k, v } of held) put(k, v)
+  for (const { k, v } of held) fillBox(k, v)
   held = []
   renderCountHints()
   // The shelf's prices depend on the account's labor rate and markup.
@@ -237,10 +245,10 @@ function takePayouts(isTaken: boolean): void {
 }
 
 export function wireRunsheet(): void {
-  takesFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
+  acceptFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
   $('cardRead').addEventListener('click', ({ target }) => {
     if ((target as Element).closest('#cardInstead button')) useHeld()
-    if ((target as Element).closest('#cardWhole')) void readOne(last, true)
+    if ((target as Element).closest('#cardWhole')) void readOne(lastFile, true)
   })
   $('cardRead').addEventListener('change', ({ target }) => takePayouts((target as HTMLInputElement).checked))
 }

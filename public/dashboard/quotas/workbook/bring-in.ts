@@ -1,11 +1,11 @@
 // Reads a workbook that somebody hands over, says what it holds, and brings it in when they say so.
-import { boxOf, client, takesFiles, tell, working } from '../../../page/index.ts'
-import { closeModal, dressed, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
+import { acceptFiles, boxOf, client, tell, withDialogOff } from '../../../page/index.ts'
+import { closeModal, openModal, openWorkbook, rnNotASheet, withCellTexts } from '../../../session/index.ts'
 import { $, counted, draw, grouped, rnLoading } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { readPlans, readStored, unread } from '../read.ts'
+import { readPlans, readStored, whyUnread } from '../read.ts'
 import { loadTerritory } from '../territory.ts'
-import { failure } from '../written.ts'
+import { whyNotSaved } from '../write-outcome.ts'
 import { readBook, type BookWeek } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
@@ -20,7 +20,7 @@ let pending: Pending
 async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   if (wrong) return tell('topMsg', wrong)
-  const book = readBook(await openWorkbook(file, dressed))
+  const book = readBook(await openWorkbook(file, withCellTexts))
   if (!book)
     return tell(
       'topMsg',
@@ -34,7 +34,7 @@ async function readFile(file: File): Promise<void> {
       territory,
     ),
   ])
-  const why = unread(plans) ?? unread(stored)
+  const why = whyUnread(plans) ?? whyUnread(stored)
   if (why !== null) throw new Error(why)
   pending = { ...review(book, plans.data, stored.data), id: crypto.randomUUID(), isSetUp: false }
   tell('topMsg', '')
@@ -44,7 +44,7 @@ async function readFile(file: File): Promise<void> {
   openModal('mBook')
 }
 
-async function take(file: File): Promise<void> {
+async function readDropped(file: File): Promise<void> {
   rnLoading(true)
   try {
     await readFile(file)
@@ -94,7 +94,7 @@ const writeWeeks = (weeks: BookWeek[]) =>
 /** Answers how many weeks were written, or what went wrong. */
 async function write(): Promise<number | string> {
   if (!pending.plan && !pending.isSetUp) {
-    const problem = failure(await setUpYear(pending))
+    const problem = whyNotSaved(await setUpYear(pending))
     if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
     pending.isSetUp = true
   }
@@ -106,7 +106,7 @@ async function write(): Promise<number | string> {
   ).values()) {
     const answer = await writeWeeks(weeks)
     // A week that somebody has typed meanwhile stays as typed, and does not come back.
-    const problem = failure(answer, 0)
+    const problem = whyNotSaved(answer, 0)
     if (problem !== null)
       return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
     written += answer.data!.length
@@ -114,8 +114,8 @@ async function write(): Promise<number | string> {
   return written
 }
 
-async function apply(): Promise<void> {
-  const outcome = await working('mBook', write)
+async function bringIn(): Promise<void> {
+  const outcome = await withDialogOff('mBook', write)
   if (typeof outcome === 'string') return tell('bookMsg', outcome)
   const { plan, year, isSetUp } = pending
   closeModal('mBook')
@@ -129,7 +129,7 @@ async function apply(): Promise<void> {
 }
 
 export function wireWorkbook(): void {
-  takesFiles($('bookDrop'), boxOf('bookFile'), ([file]) => take(file!))
+  acceptFiles($('bookDrop'), boxOf('bookFile'), ([file]) => readDropped(file!))
   $('bookCancel').addEventListener('click', () => closeModal('mBook'))
-  $('bookApply').addEventListener('click', () => void apply())
+  $('bookApply').addEventListener('click', () => void bringIn())
 }

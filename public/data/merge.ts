@@ -1,7 +1,7 @@
 // Merges a call that was worked on in two places at once, in two tabs or on two devices. Each save carries what its own sheet has changed.
 import { rnTrueNow } from './clock.ts'
-import { inDoubt, possible } from './known.ts'
-import { emptied, fillUp, isWritten, toldAs, type Figure } from './line.ts'
+import { inDoubt, possibleValues } from './save-rows.ts'
+import { clashNames, emptyFigures, hasFigures, missingOnShelf, type Figure } from './line.ts'
 import type { VisitJob } from './replay.ts'
 
 /**
@@ -9,9 +9,9 @@ import type { VisitJob } from './replay.ts'
  * time as the one on file would be taken for it, so random microseconds keep two tabs apart.
  */
 export function momentAfter(saved: string | null | undefined, now = rnTrueNow()): string {
-  const some = () => Math.floor(Math.random() * 1000)
-  const moment = new Date(Math.max(now, saved ? Date.parse(saved) + 1 + some() : 0))
-  return moment.toISOString().replace('Z', `${String(some()).padStart(3, '0')}Z`)
+  const randomMicros = () => Math.floor(Math.random() * 1000)
+  const moment = new Date(Math.max(now, saved ? Date.parse(saved) + 1 + randomMicros() : 0))
+  return moment.toISOString().replace('Z', `${String(randomMicros()).padStart(3, '0')}Z`)
 }
 
 /** When the latest of these rows was saved. */
@@ -41,118 +41,122 @@ interface ShelfChange {
   active?: boolean
 }
 
-export interface Stand {
+export interface CallState {
   head: Fields
   rows: Fields[]
 }
 
-/** The columns of a call that people type. `state` are those that say how it stands; there the later save counts. */
-const typed = ['visit_date', 'week_ending', 'notes']
-const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
-const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
+/** The columns of a call that people type. `stateColumns` are those that say how it stands; there the later save counts. */
+const typedColumns = ['visit_date', 'week_ending', 'notes']
+const stateColumns = ['status', 'outcome', 'outcome_reason', 'visited_by']
+const lineOfPart = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
 /** Whether nobody else has changed a value since this sheet read it. */
-const isKnown = (there: unknown, known: unknown) => possible(known).some(one => isSame(there, one))
+const isAsRead = (there: unknown, known: unknown) => possibleValues(known).some(one => isSame(there, one))
 
 /** Whether the value from here counts: it was changed here. `late`: this save is the older one, so a change on file wins. */
-const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
-  !isSame(own, known) && !(late && !isKnown(stands, known))
+const isChangedHere = (own: unknown, onFile: unknown, known: unknown, late: boolean): boolean =>
+  !isSame(own, known) && !(late && !isAsRead(onFile, known))
 
 /** For each field the value that was changed here, otherwise the one on file. */
-const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
+const mergedFields = (own: Fields, onFile: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
   Object.fromEntries(
-    names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
+    names.map(name => [
+      name,
+      isChangedHere(own[name], onFile[name], known[name], late) ? own[name] : (onFile[name] ?? null),
+    ]),
   )
 
 /** Whether these whole lines are among the notes. A longer line that begins the same way is another note. */
 const hasLines = (notes: string, lines: string) => `\n${notes}\n`.includes(`\n${lines}\n`)
 
 /** Merges the notes. What is typed here replaces only the notes that this sheet has read; what somebody else has added since then stays. */
-function notesOf(own: Fields, stands: Fields, known: Fields): Fields {
-  const [typedHere, there] = [own, stands].map(({ notes }) => (notes ?? '') as string) as [string, string]
-  if (isSame(own.notes, known.notes) || isKnown(stands.notes, known.notes)) return {}
-  const was = (possible(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
-  const instead = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
+function mergedNotes(own: Fields, onFile: Fields, known: Fields): Fields {
+  const [typedHere, there] = [own, onFile].map(({ notes }) => (notes ?? '') as string) as [string, string]
+  if (isSame(own.notes, known.notes) || isAsRead(onFile.notes, known.notes)) return {}
+  const was = (possibleValues(known.notes).find(notes => notes && hasLines(there, notes as string)) ?? '') as string
+  const notesWith = (words: string) => `\n${there}\n`.replace(`\n${was}\n`, () => `\n${words}`).trim()
   // What is typed here is already on file, from an earlier sending.
   if (hasLines(there, typedHere) && !hasLines(was, typedHere))
-    return { notes: was && !hasLines(typedHere, was) ? instead('') : there }
-  if (was) return { notes: instead(`${typedHere}\n`) }
+    return { notes: was && !hasLines(typedHere, was) ? notesWith('') : there }
+  if (was) return { notes: notesWith(`${typedHere}\n`) }
   // If somebody else has deleted the notes that this sheet had read, they don't come back: only what is new here is added.
-  const isOld = (line: string) => possible(known.notes).every(notes => hasLines((notes ?? '') as string, line))
+  const isOld = (line: string) => possibleValues(known.notes).every(notes => hasLines((notes ?? '') as string, line))
   const added = typedHere.split('\n').filter(line => !line || !isOld(line))
   const isThere = hasLines(there, added.join('\n').trim())
   return { notes: (isThere ? there : `${added.join('\n')}\n${there}`).trim() }
 }
 
-const withFill = (row: Fields): Fields => ({
+const withSuggested = (row: Fields): Fields => ({
   ...row,
-  suggested: fillUp(row.par_at_visit as number | null, row.counted as number | null),
+  suggested: missingOnShelf(row.par_at_visit as number | null, row.counted as number | null),
 })
 
-function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
-  const merged = stands.flatMap((there): Fields[] => {
-    const [here, was] = [partOf(own, there), partOf(known, there)]
-    if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
+function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
+  const merged = onFile.flatMap((there): Fields[] => {
+    const [here, was] = [lineOfPart(own, there), lineOfPart(known, there)]
+    if (here)
+      return [withSuggested({ ...mergedFields(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
     if (!was) return [there]
     // The line was emptied here. Figures that somebody else has put into it stay.
-    const rest = withFill({ ...there, ...fieldsOf(emptied, there, was, late) })
-    return isWritten(rest) ? [rest] : []
+    const rest = withSuggested({ ...there, ...mergedFields(emptyFigures, there, was, late) })
+    return hasFigures(rest) ? [rest] : []
   })
   const added = own.flatMap((here): Fields[] => {
-    if (partOf(stands, here)) return []
-    const was = partOf(known, here)
+    if (lineOfPart(onFile, here)) return []
+    const was = lineOfPart(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
     // Somebody else has taken the line off, or it has moved to another call, which keeps it. Only the figures that were changed here come back.
-    const back = withFill({
+    const back = withSuggested({
       ...here,
-      ...fieldsOf(here, emptied, was, late, Object.keys(emptied)),
+      ...mergedFields(here, emptyFigures, was, late, Object.keys(emptyFigures)),
       id: crypto.randomUUID(),
     })
-    return isWritten(back) ? [back] : []
+    return hasFigures(back) ? [back] : []
   })
   return [...merged, ...added]
 }
 
 /** Applies what a job changes to the state that is on file. `late`: the job is older than that state. */
-export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = false): VisitJob {
+export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, late = false): VisitJob {
   const was = job.known ?? known
   return {
     ...job,
     known,
     head: {
       ...job.head,
-      ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed),
-      ...notesOf(job.head, stands.head, was.head),
+      ...mergedFields(job.head, onFile.head, was.head, late, late ? [...typedColumns, ...stateColumns] : typedColumns),
+      ...mergedNotes(job.head, onFile.head, was.head),
     },
-    rows: rowsOf(job.rows, stands.rows, was, late) as VisitJob['rows'],
+    rows: mergedRows(job.rows, onFile.rows, was, late) as VisitJob['rows'],
   }
 }
 
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
 /** Whether a save is older than the state on file, as `private.is_overtaken` judges it. A state from the future is never newer. */
-const isOvertaken = (sent: number, stands: number, now: number) => sent < stands && stands <= now + 5 * 60_000
+const isOvertaken = (sent: number, onFile: number, now: number) => sent < onFile && onFile <= now + 5 * 60_000
 
 /**
  * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: those that were held may be
  * older than that state, and the last one newer. `now`: the time by the database's clock. `ahead`: how far this device's clock is ahead of that.
  */
-export function laidOntoNewer(
+export function mergedIntoNewer(
   job: VisitJob,
-  { at, ...stands }: Stand & { at: string },
+  { at, ...onFile }: CallState & { at: string },
   now = rnTrueNow(),
   ahead = 0,
 ): VisitJob {
-  const known = { at, ...stands }
+  const known = { at, ...onFile }
   const isLate = ({ waited, head }: VisitJob) =>
     !!waited && isOvertaken(Date.parse(head.updated_at!) - ahead, Date.parse(at), now)
-  const lay = (late: boolean, there: Stand): Stand => {
+  const mergeSaves = (late: boolean, there: CallState): CallState => {
     const saves = savesOf(job).filter(save => isLate(save) === late)
     if (!saves.length) return there
-    const whole = saves.reduce((held, save) => laidOnto(save, held, afterSending(held)))
-    return laidOnto(whole, there, known, late)
+    const whole = saves.reduce((held, save) => mergedInto(save, held, afterSending(held)))
+    return mergedInto(whole, there, known, late)
   }
-  const { head, rows } = lay(false, lay(true, stands)) as VisitJob
+  const { head, rows } = mergeSaves(false, mergeSaves(true, onFile)) as VisitJob
   return { ...job, head, rows, known, saves: undefined }
 }
 
@@ -171,14 +175,14 @@ export interface Clash {
   to?: string
 }
 
-/** The figures that differ between `job` and the state that was on file, saved by `by`. `laid`: the result of the merge. */
-export function clashesOf(job: VisitJob, met: Stand, laid: VisitJob, by: string | null): Clash[] {
+/** The figures that differ between `job` and the state that was on file, saved by `by`. `merged`: the result of the merge. */
+export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: string | null): Clash[] {
   const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
   return [...parts].flatMap(part_no =>
-    [...toldAs.keys()].flatMap((of): Clash[] => {
-      const figure = (rows: Fields[]) => (partOf(rows, { part_no })?.[of] ?? null) as Clash['sent']
-      const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], laid.rows].map(figure)
-      if (isSame(sent, there) || isSame(sent, known) || isKnown(there, known)) return []
+    [...clashNames.keys()].flatMap((of): Clash[] => {
+      const figure = (rows: Fields[]) => (lineOfPart(rows, { part_no })?.[of] ?? null) as Clash['sent']
+      const [sent, there, known, stands] = [job.rows, met.rows, job.known?.rows ?? [], merged.rows].map(figure)
+      if (isSame(sent, there) || isSame(sent, known) || isAsRead(there, known)) return []
       return [{ part_no, of, sent: sent!, met: there!, stands: stands!, by }]
     }),
   )
@@ -188,44 +192,47 @@ export function clashesOf(job: VisitJob, met: Stand, laid: VisitJob, by: string 
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
-  const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
-  const isNew = (row: Fields) => !known || !partOf(known.rows, row) || known.unsure?.includes(String(row.part_no))
+  const gone = known?.rows.filter(was => !lineOfPart(rows, was)) ?? []
+  const isNew = (row: Fields) => !known || !lineOfPart(known.rows, row) || known.unsure?.includes(String(row.part_no))
   return {
     at: null,
     unsure: rows.filter(isNew).map(row => String(row.part_no)),
-    head: doubt(head, known?.head, typed),
+    head: doubt(head, known?.head, typedColumns),
     rows: [
-      ...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })),
+      ...rows.map(row => ({ ...doubt(row, known && lineOfPart(known.rows, row)), id: row.id, part_no: row.part_no })),
       ...gone,
     ],
   }
 }
 
-const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
+const changeOfPart = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
 
 /** Whether a shelf change of the job comes unchanged from a held save. What another sheet has made of that part since then counts instead. */
 function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
-  const was = has(known?.shelf, row)
+  const was = changeOfPart(known?.shelf, row)
   return !!was && isSame(was.par, row.par) && isSame(was.active, row.active)
 }
 
-/** Leaves out the shelf changes that a job has from a held save: that one was sent since, or `withShelf` adds them as they are held now. */
-export function withoutGone(job: VisitJob): VisitJob {
+/** Leaves out the shelf changes that a job has from a held save: that one was sent since, or `withHeldShelf` adds them as they are held now. */
+export function withoutHeldShelf(job: VisitJob): VisitJob {
   const parRows = job.parRows.filter(row => !wasHeld(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
 /** Adds the shelf changes of a held count to the job, except for a part that this sheet has added itself and taken off again. */
-export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
+export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
   const isOld = (row: ShelfChange) => wasHeld(job, row)
-  const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [...others.filter(row => !has(own, row)), ...own]
-  const joining = held.newShelfRows?.filter(row => has(job.newShelfRows, row) || !isOld(row))
-  const added = job.newShelfRows?.filter(row => !(isOld(row) && has(joining, row))) ?? []
-  return { ...job, parRows: both(withoutGone(job).parRows, held.parRows), newShelfRows: both(added, joining) }
+  const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [
+    ...others.filter(row => !changeOfPart(own, row)),
+    ...own,
+  ]
+  const joining = held.newShelfRows?.filter(row => changeOfPart(job.newShelfRows, row) || !isOld(row))
+  const added = job.newShelfRows?.filter(row => !(isOld(row) && changeOfPart(joining, row))) ?? []
+  return { ...job, parRows: both(withoutHeldShelf(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
 /** Merges a count that is held for the same call, perhaps from another sheet, into the next save. */
-export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => ({
-  ...laidOnto(withShelf(job, held), held, afterSending(held)),
+export const withHeldCount = (job: VisitJob, held: VisitJob): VisitJob => ({
+  ...mergedInto(withHeldShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],
 })

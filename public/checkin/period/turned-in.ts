@@ -1,24 +1,28 @@
 // The weeks that were turned in, as this page knew them when it opened.
-import { isLive, type Reading } from '../../data/index.ts'
+import { isLive, type ReadResult } from '../../data/index.ts'
 import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 
-interface Close {
+interface SheetState {
   territory_id: string
   week_ending: string
   submitted_at: string | null
 }
 
 /** The week endings that a period depends on: those that it covers, and the day before it begins. */
-export const closesOf = ({ start, list }: CheckinPeriod): string[] => [rnAddDays(start, -1), ...list]
+export const weeksAround = ({ start, list }: CheckinPeriod): string[] => [rnAddDays(start, -1), ...list]
 
-const turnedIn = (sheets: Close[]): string =>
+const turnedIn = (sheets: SheetState[]): string =>
   sheets
     .flatMap(({ territory_id, week_ending, submitted_at }) => (submitted_at ? `${territory_id} ${week_ending}` : []))
     .sort()
     .join()
 
 /** Whether another device has turned in or reopened one of these weeks since. */
-export const hasMoved = (near: string[], sheets: Reading & { data: Close[] | null }, territory?: string): boolean =>
+export const hasChangedSince = (
+  near: string[],
+  sheets: ReadResult & { data: SheetState[] | null },
+  territory?: string,
+): boolean =>
   isLive(sheets) &&
   turnedIn(sheets.data!.filter(({ week_ending }) => near.includes(week_ending))) !==
     turnedIn(

@@ -5,38 +5,38 @@ export interface Point {
   y: number
 }
 
-interface Way {
+interface DragOptions {
   /** Elements that scroll, as the page does, when the pointer comes near their edges. */
-  along?: Element[]
+  scrollers?: Element[]
   /** Called once a frame at most, when the pointer has moved or the page has scrolled under it. */
-  over: (at: Point) => void
-  /** Called at the end. `isDropped`: the pointer was lifted, after a last `over`; false when the browser has taken it for something else. */
-  end: (isDropped: boolean) => void
+  onMove: (at: Point) => void
+  /** Called at the end. `isDropped`: the pointer was lifted, after a last `onMove`; false when the browser has taken it for something else. */
+  onEnd: (isDropped: boolean) => void
 }
 
 /** How near to an edge a pointer scrolls, in pixels. */
 const EDGE = 60
 
 /** A coordinate that trails the pointer's by up to `EDGE` pixels: the difference tells which way the pointer has moved. */
-const pulled = (behind: number, at: number) => Math.max(at - EDGE, Math.min(at + EDGE, behind))
+const trailing = (trail: number, at: number) => Math.max(at - EDGE, Math.min(at + EDGE, trail))
 
 /** Pixels to scroll in `ms` milliseconds: more, the nearer the edge is. None until the pointer has moved toward it, since a drag may begin there. */
-function pace(at: number, behind: number, low: number, high: number, ms: number): number {
-  const depth = at < behind - 10 ? Math.min(0, at - low - EDGE) : at > behind + 10 ? Math.max(0, at - high + EDGE) : 0
+function scrollStep(at: number, trail: number, low: number, high: number, ms: number): number {
+  const depth = at < trail - 10 ? Math.min(0, at - low - EDGE) : at > trail + 10 ? Math.max(0, at - high + EDGE) : 0
   return (Math.max(-EDGE, Math.min(EDGE, depth)) * ms) / 64
 }
 
 /** The part of the window that no sticky header covers. */
-export function openWindow(): DOMRect {
+export function uncoveredWindow(): DOMRect {
   const head = parseFloat(document.documentElement.style.getPropertyValue('--head')) || 0
   return new DOMRect(0, head, innerWidth, innerHeight - head)
 }
 
-function scroll(host: Element, at: Point, behind: Point, ms: number): boolean {
-  const seen = openWindow()
+function scroll(host: Element, at: Point, trail: Point, ms: number): boolean {
+  const seen = uncoveredWindow()
   const { left, right, top, bottom } = host === document.scrollingElement ? seen : host.getBoundingClientRect()
-  const x = pace(at.x, behind.x, Math.max(left, seen.left), Math.min(right, seen.right), ms)
-  const y = pace(at.y, behind.y, Math.max(top, seen.top), Math.min(bottom, seen.bottom), ms)
+  const x = scrollStep(at.x, trail.x, Math.max(left, seen.left), Math.min(right, seen.right), ms)
+  const y = scrollStep(at.y, trail.y, Math.max(top, seen.top), Math.min(bottom, seen.bottom), ms)
   if (!x && !y) return false
   const { scrollLeft, scrollTop } = host
   host.scrollBy({ left: x, top: y, behavior: 'instant' })
@@ -44,10 +44,10 @@ function scroll(host: Element, at: Point, behind: Point, ms: number): boolean {
 }
 
 /** Follows a pointer that is down until it is lifted. */
-export function carry(start: PointerEvent, { along = [], over, end }: Way): void {
-  const hosts = [...along, document.scrollingElement!]
+export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }: DragOptions): void {
+  const hosts = [...scrollers, document.scrollingElement!]
   let at = { x: start.clientX, y: start.clientY }
-  let behind = at
+  let trail = at
   let hasMoved = false
   let before = performance.now()
   let frame = requestAnimationFrame(step)
@@ -56,15 +56,15 @@ export function carry(start: PointerEvent, { along = [], over, end }: Way): void
   function step(now: number): void {
     const ms = Math.min(50, now - before)
     before = now
-    if (hosts.some(host => scroll(host, at, behind, ms)) || hasMoved) over(at)
+    if (hosts.some(host => scroll(host, at, trail, ms)) || hasMoved) onMove(at)
     hasMoved = false
     frame = requestAnimationFrame(step)
   }
   function finish(isDropped: boolean): void {
     ended.abort()
     cancelAnimationFrame(frame)
-    if (isDropped) over(at)
-    end(isDropped)
+    if (isDropped) onMove(at)
+    onEnd(isDropped)
   }
   const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: () => void) =>
     addEventListener(
@@ -83,7 +83,7 @@ export function carry(start: PointerEvent, { along = [], over, end }: Way): void
     // Browsers refuse this for a pointer that is up already.
   }
   listen('pointermove', () => {
-    behind = { x: pulled(behind.x, at.x), y: pulled(behind.y, at.y) }
+    trail = { x: trailing(trail.x, at.x), y: trailing(trail.y, at.y) }
     hasMoved = true
   })
   listen('pointerup', () => finish(true))

@@ -12,7 +12,7 @@ const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isDoubt = (value: unknown): value is Doubt => isFields(value) && 'oneOf' in value
 /** All values that a field may have on file. */
-export const possible = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
+export const possibleValues = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 const isBlank = (value: unknown) => value === null || value === undefined || value === ''
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
@@ -35,7 +35,7 @@ function doubted(known: unknown, sent: unknown): unknown {
     const fields = Object.entries(sent).map(([name, value]) => [name, doubted(known[name], value)])
     return { ...known, ...Object.fromEntries(fields) }
   }
-  const oneOf = possible(known)
+  const oneOf = possibleValues(known)
   return { oneOf: oneOf.some(one => isSame(one, sent)) ? oneOf : [...oneOf, sent] } satisfies Doubt
 }
 
@@ -47,7 +47,7 @@ export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Par
 
 /** Marks fields that must still be on file as the form showed them when another field of their row is written. */
 export const asSeen = <F extends object>(fields: F): F =>
-  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possible(value) }])) as F
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { oneOf: possibleValues(value) }])) as F
 
 export interface FormRow<Name extends keyof Tables> {
   /** The columns that find the row on file. */
@@ -69,16 +69,16 @@ export interface FormRow<Name extends keyof Tables> {
  * Whether an answer tells what became of a write. An error of the server (5xx) doesn't: the browser sends a request again by itself when its
  * connection breaks, and the first one may have been carried out.
  */
-export const isHeard = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
+export const tellsOutcome = ({ status = 200 }: { status?: number }): boolean => status > 0 && status < 500
 
 /** For a write that got no answer. */
-export const UNHEARD = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
+export const NO_ANSWER = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
 
 /** The database leaves a row that a login may not change as it is, without an error. This is said instead. */
 export const NOT_ALLOWED = 'this login may not change this'
 
 /** What was heard of a field on file since its box was filled. */
-interface Held {
+interface FieldState {
   /** What the box was filled with. If it is filled with something else later, the row was read again, and nothing older counts. */
   filled: unknown
   /** The value on file when it was last heard: what the box was filled with, or what a colleague has put there since and the person was told of. */
@@ -88,18 +88,18 @@ interface Held {
 }
 
 /** What was heard after a form was filled, by row and field. The field `THERE` tells whether there is such a row. */
-const heard = new Map<string, Map<string, Held>>()
+const fieldStates = new Map<string, Map<string, FieldState>>()
 const THERE = ''
-const placeOf = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
+const rowKey = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
 
-const note = (place: string, field: string, held: Held) =>
-  void heard.set(place, (heard.get(place) ?? new Map<string, Held>()).set(field, held))
+const noteState = (place: string, field: string, held: FieldState) =>
+  void fieldStates.set(place, (fieldStates.get(place) ?? new Map<string, FieldState>()).set(field, held))
 
 /** Whether this field was sent, and nothing says what became of it. */
 export const isUnsure = (table: keyof Tables, key: object, field: string): boolean =>
-  !!heard.get(placeOf(table, key))?.get(field)?.sent.length
+  !!fieldStates.get(rowKey(table, key))?.get(field)?.sent.length
 
-interface Box extends Held {
+interface Box extends FieldState {
   /** The value that a save puts on file. */
   means: unknown
   isChanged: boolean
@@ -107,8 +107,8 @@ interface Box extends Held {
 
 /** Compares a box with what is known of its field. A box that still reads as it was filled is no change: it means whatever is on file. */
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
-  const [filled = null, ...sent] = possible(known)
-  const before = heard.get(place)?.get(field)
+  const [filled = null, ...sent] = possibleValues(known)
+  const before = fieldStates.get(place)?.get(field)
   const held = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
   const means = isSame(reads, filled) ? held.stands : reads
   // Fields marked by `asSeen` are always sent.
@@ -119,7 +119,7 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
 }
 
 /** Every state that these fields may have on file, as far as anybody knows. */
-function statesOf(fields: [string, Held][]): Fields[] {
+function statesOf(fields: [string, FieldState][]): Fields[] {
   const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
   const most = Math.max(0, ...all.map(([, values]) => values.length))
   return Array.from({ length: most }, (_, i) =>
@@ -127,7 +127,7 @@ function statesOf(fields: [string, Held][]): Fields[] {
   )
 }
 
-interface Sent {
+interface SentRow {
   key: Fields
   /** Undefined when the row is taken off. */
   changes: Fields | undefined
@@ -138,56 +138,65 @@ interface Sent {
   rest?: Fields
 }
 
-interface Sending {
+interface RowToSend {
   place: string
-  row: Sent
+  row: SentRow
   boxes: Map<string, Box>
 }
 
 /** Whether a form has shown a row that was on file. Nobody can tell for settings: they apply without a row, and are found by their owner. */
 const wasThere = (key: object, known: Fields | null | undefined) =>
   ('id' in key || Object.keys(key).length > 1) &&
-  Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possible(value)[0]))
+  Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possibleValues(value)[0]))
 
-function toSend<Name extends keyof Tables>(
+function rowToSend<Name extends keyof Tables>(
   table: Name,
   { key, now, known, along, rest }: FormRow<Name>,
-): Sending | undefined {
-  const place = placeOf(table, key)
-  const [reads, stood] = [now as Fields | null, known as Fields | null | undefined]
-  const before = heard.get(place)
+): RowToSend | undefined {
+  const place = rowKey(table, key)
+  const [typedFields, knownFields] = [now as Fields | null, known as Fields | null | undefined]
+  const before = fieldStates.get(place)
   const there = boxOf(place, THERE, known !== null, !!now)
-  const fields = reads ?? stood ?? Object.fromEntries(before ?? [])
+  const fields = typedFields ?? knownFields ?? Object.fromEntries(before ?? [])
   const boxes = Object.keys(fields)
     .filter(field => field !== THERE)
-    .map((field): [string, Box] => [field, boxOf(place, field, stood?.[field], reads?.[field])])
+    .map((field): [string, Box] => [field, boxOf(place, field, knownFields?.[field], typedFields?.[field])])
     .filter(([, { isChanged }]) => !now || isChanged)
   if (!there.isChanged && !(now && boxes.length)) return undefined
 
-  const seen = statesOf(boxes.filter(([field]) => stood === null || field in (stood ?? {}) || before?.has(field)))
+  const seen = statesOf(
+    boxes.filter(([field]) => knownFields === null || field in (knownFields ?? {}) || before?.has(field)),
+  )
   const sending = { place, boxes: new Map([[THERE, there], ...boxes]) }
   if (!now) return { ...sending, row: { key, changes: undefined, seen, gone: true } }
   const changes = { ...Object.fromEntries(boxes.map(([field, { means }]) => [field, means])), ...along }
   const isGone = [there.stands, ...there.sent].includes(false)
-  const row = { key, changes, seen, there: !isGone && wasThere(key, stood), ...(rest && { rest: { ...now, ...rest } }) }
+  const row = {
+    key,
+    changes,
+    seen,
+    there: !isGone && wasThere(key, knownFields),
+    ...(rest && { rest: { ...now, ...rest } }),
+  }
   return { ...sending, row }
 }
 
 /** Forgets what was heard of a row: it is on file as it was sent, and its form knows that. */
-function forget({ place, boxes }: Sending): void {
-  for (const field of boxes.keys()) heard.get(place)?.delete(field)
+function forget({ place, boxes }: RowToSend): void {
+  for (const field of boxes.keys()) fieldStates.get(place)?.delete(field)
 }
 
 /** Notes a save that wrote nothing, as far as anybody knows. Without an answer its values may be on file; with one they aren't. */
-function remember({ place, row, boxes }: Sending, answer: { status?: number }): void {
+function remember({ place, row, boxes }: RowToSend, answer: { status?: number }): void {
   for (const [field, { filled, stands, sent, means }] of boxes) {
-    const isKnown = isHeard(answer) || [stands, ...sent].some(one => isSame(one, means))
+    const isKnown = tellsOutcome(answer) || [stands, ...sent].some(one => isSame(one, means))
     // For a row that was taken off, the only doubt is whether it is still there.
-    if (field === THERE || !row.gone) note(place, field, { filled, stands, sent: isKnown ? sent : [...sent, means] })
+    if (field === THERE || !row.gone)
+      noteState(place, field, { filled, stands, sent: isKnown ? sent : [...sent, means] })
   }
 }
 
-interface Other {
+interface OthersChange {
   key: Fields
   /** Empty when the row is gone. */
   field: string
@@ -196,10 +205,10 @@ interface Other {
 }
 
 /** Says which value a field has now, in the words of its form, or that its row is gone. */
-export type Telling = (field: string, stands: unknown, key: Fields) => string
+export type SayValue = (field: string, stands: unknown, key: Fields) => string
 
 /** For instance “Quantity is 5 now”. `name`: what the row is called, where a form has several. */
-export function standsNow(field: string, stands: unknown, name = ''): string {
+export function sayValueNow(field: string, stands: unknown, name = ''): string {
   if (stands === undefined) return `${name || field || 'it'} is gone now`
   const label = name ? `${name}: ${field}` : field
   if (typeof stands === 'boolean') return `${label} is ${stands ? '' : 'not '}ticked now`
@@ -208,7 +217,7 @@ export function standsNow(field: string, stands: unknown, name = ''): string {
   return `${label} is ${stands === null ? 'blank' : 'another one'} now`
 }
 
-const inFull: Telling = (field, stands) => standsNow(field.replaceAll('_', ' '), stands)
+const sayColumnValue: SayValue = (field, stands) => sayValueNow(field.replaceAll('_', ' '), stands)
 const SAVE_AGAIN = 'Save again to put yours in its place.'
 /** For boxes that are saved when somebody leaves them. After a refusal they show the other person's value. */
 export const TYPE_AGAIN = 'Type yours again to put it in its place.'
@@ -216,16 +225,22 @@ export const TYPE_AGAIN = 'Type yours again to put it in its place.'
 export const REMOVE_AGAIN = 'Press again to take it off anyway.'
 
 /** Says what somebody else has changed, and notes it as the known state: the next save overwrites it, or leaves it. */
-function tell(table: string, sent: Sending[], others: Other[], telling: Telling, again: string): string {
+function noteOthers(
+  table: string,
+  sent: RowToSend[],
+  others: OthersChange[],
+  sayValue: SayValue,
+  advice: string,
+): string {
   for (const { key, field, stands } of others) {
-    const place = placeOf(table, key)
+    const place = rowKey(table, key)
     const boxes = sent.find(one => one.place === place)!.boxes
     const isThere = stands !== undefined
-    note(place, THERE, { filled: boxes.get(THERE)!.filled, stands: isThere, sent: [] })
-    if (isThere) note(place, field, { filled: boxes.get(field)!.filled, stands, sent: [] })
+    noteState(place, THERE, { filled: boxes.get(THERE)!.filled, stands: isThere, sent: [] })
+    if (isThere) noteState(place, field, { filled: boxes.get(field)!.filled, stands, sent: [] })
   }
-  const fields = [...new Set(others.map(({ key, field, stands }) => telling(field, stands, key)))]
-  return `This has changed since you opened it: ${fields.join(', ')}. ${again}`
+  const fields = [...new Set(others.map(({ key, field, stands }) => sayValue(field, stands, key)))]
+  return `This has changed since you opened it: ${fields.join(', ')}. ${advice}`
 }
 
 interface Saved<Name extends keyof Tables> {
@@ -234,7 +249,7 @@ interface Saved<Name extends keyof Tables> {
   error: { message: string; code?: string } | null
   status: number
   /** What somebody else has changed, if the save was refused for that. */
-  others?: Other[]
+  others?: OthersChange[]
 }
 
 /** For a row that the form has shown, and that is no longer on file. */
@@ -249,18 +264,24 @@ export async function saveRows<Name extends keyof Tables>(
   client: Client,
   table: Name,
   rows: FormRow<Name>[],
-  telling: Telling = inFull,
-  again = SAVE_AGAIN,
+  sayValue: SayValue = sayColumnValue,
+  advice = SAVE_AGAIN,
 ): Promise<Saved<Name>> {
-  const sent = rows.flatMap(row => toSend(table, row) ?? [])
+  const sent = rows.flatMap(row => rowToSend(table, row) ?? [])
   if (!sent.length) return { data: [], error: null, status: 200 }
   const answer = await client.rpc('rn_rows_save', { p_table: table, p_rows: asJson(sent.map(({ row }) => row)) })
   const { error, status } = answer
-  const said = answer.data as unknown as { rows?: Row<Name>[]; refused?: boolean; others?: Other[]; deleted?: true }
-  for (const one of sent) (said?.rows ? forget : remember)(one, answer)
+  const result = answer.data as unknown as {
+    rows?: Row<Name>[]
+    refused?: boolean
+    others?: OthersChange[]
+    deleted?: true
+  }
+  for (const one of sent) (result?.rows ? forget : remember)(one, answer)
   if (error) return { data: null, error, status }
-  const { others, rows: written = null, refused, deleted } = said
-  if (others) return { data: null, error: { message: tell(table, sent, others, telling, again) }, status, others }
+  const { others, rows: written = null, refused, deleted } = result
+  if (others)
+    return { data: null, error: { message: noteOthers(table, sent, others, sayValue, advice) }, status, others }
   if (deleted) return { data: null, error: { message: DELETED, code: 'deleted' }, status }
   return { data: written, error: refused ? { message: NOT_ALLOWED } : null, status }
 }
@@ -276,10 +297,10 @@ export async function amendRow<Name extends keyof Tables>(
   client: Client,
   table: Name,
   row: FormRow<Name>,
-  telling: Telling = inFull,
-  again = SAVE_AGAIN,
+  sayValue: SayValue = sayColumnValue,
+  advice = SAVE_AGAIN,
 ): Promise<Saved<Name>> {
-  const sent = toSend(table, row)
+  const sent = rowToSend(table, row)
   const rows = () => client.from(table as 'accounts')
   // Only these columns are read back: a document's signature is large, and nobody needs it here.
   const columns = Object.keys({ ...row.key, ...row.now }).join()
@@ -308,7 +329,7 @@ export async function amendRow<Name extends keyof Tables>(
     .filter(field => !seen.some(one => isAlike(one[field], stands[field])))
     .map(field => ({ key: row.key, field, stands: stands[field] }))
   if (others.length)
-    return { ...there, data: null, error: { message: tell(table, [sent], others, telling, again) }, others }
+    return { ...there, data: null, error: { message: noteOthers(table, [sent], others, sayValue, advice) }, others }
   if (differing.length) return { ...there, data: null, error: { message: NOT_ALLOWED } }
   // The browser has sent the request twice, and the first one was carried out.
   forget(sent)

@@ -1,6 +1,5 @@
 // What a call's documents mean for its order: which lines are fixed, which can still change, and what is still to be billed.
 import {
-  exactly,
   isInked,
   rnCanonRow,
   rnDocName,
@@ -8,11 +7,12 @@ import {
   rnReturnTo,
   rnReturnUrl,
   tidy,
+  toThousandth,
 } from '../../session/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
-import { specialsOf } from '../requests/known.ts'
+import { specialsOf } from '../requests/arrivals.ts'
 import { isThrowCall, page, type Line, type Paper } from '../state.ts'
-import { isAgain, isSameKind, owed } from './owed.ts'
+import { isBesideOlder, isSameKind, owed } from './owed.ts'
 
 /** Whether somebody else relies on the document: it is signed, handed over, checked by the warehouse, or pulled by another person. */
 export const inOthersHands = (doc: Paper): boolean =>
@@ -32,41 +32,42 @@ export const kindOfLine = (line: OrderOf): string =>
   (line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product'
 
 /** Written-off machines and promotional goods have documents of their own. */
-function bookOf(line: OrderOf): string {
+function bookedKind(line: OrderOf): string {
   const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
   return kind || 'product'
 }
-const isFor = (doc: Paper, line: OrderOf) =>
-  doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookOf(line)
-const holds = (docs: Paper[], line: OrderOf) => docs.some(doc => isFor(doc, line))
-export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
-/** Whether saves still change the document. One that was made beside an older one stays as it was made. */
-const follows = (doc: Paper) => !isAgain(doc, page.PAPER)
-export const submittedFor = (line: Line): boolean => submitted().some(doc => follows(doc) && carries(doc, line))
+const canBill = (doc: Paper, line: OrderOf) =>
+  doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookedKind(line)
+const canAnyBill = (docs: Paper[], line: OrderOf) => docs.some(doc => canBill(doc, line))
+export const lockedFor = (line: OrderOf): boolean => canAnyBill(locked(), line)
+/** A document that was made beside an older one stays as it was made. */
+const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
+export const submittedFor = (line: Line): boolean =>
+  submitted().some(doc => isChangedBySaves(doc) && canTake(doc, line))
 /** The document that bills a line, of whatever kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
 
 /** Whether the rep can still change the document. */
-export const isFree = (doc: Paper): boolean =>
+export const isChangeable = (doc: Paper): boolean =>
   (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
-export const freePaper = (): boolean => page.PAPER.some(isFree)
+export const freePaper = (): boolean => page.PAPER.some(isChangeable)
 
 /** Whether a document that the rep can't change any more bills some of this line. */
 export const isFixed = (line: Line): boolean =>
   page.BILLED.some(
     one =>
       ((line.id && one.visit_line_id === line.id) || keyOf(one.part_no) === keyOf(line.part_no)) &&
-      page.PAPER.some(doc => doc.id === one.invoice_id && isFor(doc, line) && inOthersHands(doc)),
+      page.PAPER.some(doc => doc.id === one.invoice_id && canBill(doc, line) && inOthersHands(doc)),
   )
 
-const free = () => page.PAPER.filter(doc => isFree(doc) && !isAgain(doc, page.PAPER))
+const changeable = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
 
 /**
  * The documents that a save updates. Of two of one kind neither is, because nobody can tell which one is meant, unless a driver delivers one of them.
  */
-export function ownPaper(): Paper[] {
-  const all = free()
+export function paperForSaves(): Paper[] {
+  const all = changeable()
   const isLike = (doc: Paper) => (other: Paper) => isSameKind(other, doc) && !other.ordered_at === !doc.ordered_at
   return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
@@ -74,13 +75,13 @@ export function ownPaper(): Paper[] {
 /** Whether a draft never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills is on the van. */
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
-  follows(doc) &&
-  (free().some(other => other.ordered_at && isSameKind(other, doc)) ||
-    !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && isFor(doc, line)))
+  isChangedBySaves(doc) &&
+  (changeable().some(other => other.ordered_at && isSameKind(other, doc)) ||
+    !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && canBill(doc, line)))
 
 /** The documents that a press updates: on Submit for delivery (`forDelivery`), or on Invoice. */
-const writtenBy = (forDelivery: boolean): Paper[] =>
-  ownPaper().filter(doc => (forDelivery ? !staysWithRep(doc) : !doc.ordered_at))
+const paperToUpdate = (forDelivery: boolean): Paper[] =>
+  paperForSaves().filter(doc => (forDelivery ? !staysWithRep(doc) : !doc.ordered_at))
 
 export interface Owed {
   line: Line
@@ -91,11 +92,13 @@ export interface Owed {
 }
 
 /**
- * What no document bills of each line. Those in `anew` don't count, because they will be updated. `specials`: of parts that no van carries, only what
+ * What no document bills of each line. Those in `toUpdate` don't count, because they will be updated. `specials`: of parts that no van carries, only what
  * has arrived is to be billed.
  */
-function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
-  const uncounted = new Set([...anew, ...page.PAPER.filter(doc => isAgain(doc, page.PAPER))].map(({ id }) => id))
+function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
+  const uncounted = new Set(
+    [...toUpdate, ...page.PAPER.filter(doc => isBesideOlder(doc, page.PAPER))].map(({ id }) => id),
+  )
   // A part may be billed under another number than the sheet's.
   const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
   return owed(
@@ -109,14 +112,19 @@ function beyondPaper(lines: Line[], anew: Paper[] = [], specials?: ReturnType<ty
 }
 
 /**
- * What is ordered, and neither billed nor requested. `lines`: all lines of some parts. `anew`: documents that don't count, because they will be
+ * What is ordered, and neither billed nor requested. `lines`: all lines of some parts. `toUpdate`: documents that don't count, because they will be
  * updated.
  * `forDelivery`: true for what a driver can bring, false for what the rep has; without it, both. `arrived`: special orders that have arrived for the
  * store.
  */
-export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boolean, arrived = page.ARRIVED): Owed[] {
+export function owedOf(
+  lines = page.LINES,
+  toUpdate: Paper[] = [],
+  forDelivery?: boolean,
+  arrived = page.ARRIVED,
+): Owed[] {
   const all = lines.filter(line => line.ordered)
-  const left = beyondPaper(all, anew, specialsOf(all, forDelivery, anew, arrived))
+  const left = unbilledOf(all, toUpdate, specialsOf(all, forDelivery, toUpdate, arrived))
   return all.flatMap((line, i) => {
     const { bill, ask } = left[i]!
     return [
@@ -130,23 +138,23 @@ export function owedOf(lines = page.LINES, anew: Paper[] = [], forDelivery?: boo
  * How many ordered units of a part this paper can't bill, because somebody else hands them over: a driver what is in the building, the rep what is on
  * the van.
  */
-export function leftTo({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
+export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
   const [all, own] = [undefined, forDelivery].map(by =>
-    owedOf(lines, writtenBy(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
+    owedOf(lines, paperToUpdate(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
   )
-  return exactly(all! - own!)
+  return toThousandth(all! - own!)
 }
 
 /** Whether a document can take a line. A delivery can't take a special order that is on the van. */
-const carries = (doc: Paper, line: Line): boolean =>
-  isFor(doc, line) && !(doc.ordered_at && isSpecial(line) && leftTo(line, true))
+const canTake = (doc: Paper, line: Line): boolean =>
+  canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && handedOverByOther(line, true))
 
 /** What the next press makes new documents for, and what it requests from the distributor. What a save adds to existing documents is neither. */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
-  const all = owedOf(page.LINES, writtenBy(forDelivery), forDelivery)
+  const all = owedOf(page.LINES, paperToUpdate(forDelivery), forDelivery)
   // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what that can't bring.
-  const isHeld = ({ line }: Owed) => free().some(doc => (forDelivery ? isFor(doc, line) : carries(doc, line)))
+  const isHeld = ({ line }: Owed) => changeable().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
   return {
     billed: all.filter(one => !one.isAwaited && !isHeld(one)),
     asked: all.filter(one => one.isAwaited),
@@ -160,18 +168,18 @@ export const partsInWords = (all: Owed[]): string =>
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 
 /** product and OEM */
-export const linesOf = (kinds: Iterable<string>): string =>
+export const kindsInWords = (kinds: Iterable<string>): string =>
   [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
-interface Standing {
+interface PaperStatus {
   text: string
   strong: string
 }
 
 /** Says under the store's name which documents are submitted or signed, and what can still be changed. */
-export function paperStanding(): Standing | null {
+export function paperStatus(): PaperStatus | null {
   const [all, fixed] = [submitted(), locked()]
-  const docs = fixed.length ? fixed : all.filter(follows)
+  const docs = fixed.length ? fixed : all.filter(isChangedBySaves)
   if (!docs.length) return null
   const names = docs.map(rnDocTitle).join(' and ')
   const have = docs.length > 1 ? 'have been' : 'has been'
@@ -188,9 +196,9 @@ export function paperStanding(): Standing | null {
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
   const kinds = fixed.map(({ kind }) => kind)
-  const free = linesOf(['product', 'oem'].filter(kind => !kinds.includes(kind)))
+  const free = kindsInWords(['product', 'oem'].filter(kind => !kinds.includes(kind)))
   return {
-    text: `${names} ${have} ${state}, so the ${linesOf(kinds)} lines are fixed — ${
+    text: `${names} ${have} ${state}, so the ${kindsInWords(kinds)} lines are fixed — ${
       signed ? `the customer signed for ${it}` : `somebody else is working against ${it}`
     }. Counts can still be changed${free ? `, and the ${free} lines are still yours to change and invoice` : ''}. `,
     strong: 'To add to the fixed lines, start a new order.',

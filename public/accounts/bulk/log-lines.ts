@@ -7,7 +7,7 @@ import type { PeopleImport, Wanted } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
 
-const listed = (parts: string[]) => parts.join(', ')
+const commaList = (parts: string[]) => parts.join(', ')
 
 export function shelfNotes(
   { shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>,
@@ -17,24 +17,25 @@ export function shelfNotes(
   const { items, repeats, trimmed } = shelf
   const lines = [
     counted(items.length, 'shelf line'),
-    repeats.length && `(${counted(repeats.length, 'repeated part')} merged: ${listed(repeats)})`,
+    repeats.length && `(${counted(repeats.length, 'repeated part')} merged: ${commaList(repeats)})`,
     trimmed.length &&
-      `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${listed(trimmed)})`,
+      `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${commaList(trimmed)})`,
   ]
   const { matched, noPricingRow, noShelfLine } = priced
   // Named one by one, because a part without a Pricing row pays no incentive.
   const prices = [
     `${matched} priced from the Pricing tab`,
     noPricingRow.length &&
-      `${counted(noPricingRow.length, 'shelf part')} with no Pricing row (${listed(noPricingRow)})`,
-    noShelfLine.length && `${counted(noShelfLine.length, 'Pricing row')} not on the shelf (${listed(noShelfLine)})`,
+      `${counted(noPricingRow.length, 'shelf part')} with no Pricing row (${commaList(noPricingRow)})`,
+    noShelfLine.length && `${counted(noShelfLine.length, 'Pricing row')} not on the shelf (${commaList(noShelfLine)})`,
   ]
   return [
     lines.filter(Boolean).join(' '),
     unpriced === null ? prices.filter(Boolean).join(', ') : `no incentives — ${unpriced}`,
-    gone.length && `took ${counted(gone.length, 'line')} off the shelf that the card does not list (${listed(gone)})`,
+    gone.length &&
+      `took ${counted(gone.length, 'line')} off the shelf that the card does not list (${commaList(gone)})`,
     held.length &&
-      `kept the incentives of ${counted(held.length, 'part')} (${listed(held)}) — ask for the change on the account itself`,
+      `kept the incentives of ${counted(held.length, 'part')} (${commaList(held)}) — ask for the change on the account itself`,
   ].filter(note => typeof note === 'string')
 }
 
@@ -47,7 +48,7 @@ export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[
     ...tabs,
     fixed.length &&
       `${counted(fixed.length, 'date')} with a year typed wrong on the card, read right: ${fixed.join('; ')}`,
-    aside.length && `not read as calls: ${listed(aside)}`,
+    aside.length && `not read as calls: ${commaList(aside)}`,
   ].filter(note => typeof note === 'string')
 
 export const oddNotes = ({ odd = [] }: Dates): string[] =>
@@ -55,7 +56,7 @@ export const oddNotes = ({ odd = [] }: Dates): string[] =>
     ? [
         `${counted(odd.length, 'card row')} left out, because the date is unclear — correct ${
           odd.length === 1 ? 'it' : 'them'
-        } on the card: ${listed(odd)}`,
+        } on the card: ${commaList(odd)}`,
       ]
     : []
 
@@ -82,7 +83,7 @@ export const peopleNotes = (
   `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
     ? [
-        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${listed(gone)})`,
+        `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${commaList(gone)})`,
       ]
     : []),
   ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),

@@ -1,6 +1,6 @@
 // Acts that create something and had no answer yet. The device keeps their ids, so that pressing again creates nothing twice, also after a reload or
 // in another tab.
-import { isHeard } from '../data/index.ts'
+import { tellsOutcome } from '../data/index.ts'
 import { device } from '../theme/index.ts'
 
 /** The same ids for this page alone, for a device that can't store anything. */
@@ -16,7 +16,7 @@ export const whyNot = (
     ? `${failed}: ${error!.message}`
     : 'No answer, so it may or may not have gone through. Press again when you are back in signal: nothing is written twice.'
 
-export const unheard = {
+export const unanswered = {
   /** The id that an act was sent with, as long as it has had no answer; else null. */
   id: (act: string): string | null => device.read(keyOf(act)) ?? here.get(keyOf(act)) ?? null,
   /** The ids of all unanswered acts whose names begin with `begin`. */
@@ -27,7 +27,7 @@ export const unheard = {
         .map(key => device.read(key) ?? here.get(key)!),
     ),
   ],
-  heard(act: string): void {
+  answered(act: string): void {
     here.delete(keyOf(act))
     device.remove(keyOf(act))
   },
@@ -35,12 +35,12 @@ export const unheard = {
   async send<A extends { status: number }>(
     act: string,
     request: (id: string) => PromiseLike<A>,
-    id = unheard.id(act) ?? crypto.randomUUID(),
+    id = unanswered.id(act) ?? crypto.randomUUID(),
   ): Promise<A> {
     here.set(keyOf(act), id)
     device.write(keyOf(act), id)
     const answer = await request(id)
-    if (isHeard(answer)) unheard.heard(act)
+    if (tellsOutcome(answer)) unanswered.answered(act)
     return answer
   },
 }

@@ -2,14 +2,14 @@
 import { deviceStore } from '../data/index.ts'
 
 // Kept apart: among the copies of other reads, something of several megabytes would be dropped first.
-const kept = deviceStore<'b'>('rn-history', 2, db => {
+const copies = deviceStore<'b'>('rn-history', 2, db => {
   // Earlier versions kept the history in one piece.
   if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')
   db.createObjectStore('b')
 })
 
-export const keptCopy = <Copy>(key: string): Promise<Copy | undefined> =>
-  kept.tx<Copy>('b', 'readonly', store => store.get(key) as IDBRequest<Copy>)
+export const readCopy = <Copy>(key: string): Promise<Copy | undefined> =>
+  copies.tx<Copy>('b', 'readonly', store => store.get(key) as IDBRequest<Copy>)
 
-export const keepCopy = (key: string, copy: unknown): Promise<unknown> =>
-  kept.tx('b', 'readwrite', store => store.put(copy, key))
+export const storeCopy = (key: string, copy: unknown): Promise<unknown> =>
+  copies.tx('b', 'readwrite', store => store.put(copy, key))

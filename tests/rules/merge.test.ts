@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
 import {
   afterSending,
-  laidOnto,
-  laidOntoNewer,
-  withHeld,
-  withoutGone,
-  type Stand,
-} from '../../public/data/meanwhile.ts'
+  mergedInto,
+  mergedIntoNewer,
+  withHeldCount,
+  withoutHeldShelf,
+  type CallState,
+} from '../../public/data/merge.ts'
 import type { VisitJob } from '../../public/data/replay.ts'
 
 type Counts = Record<string, number | null>
 
-const stand = (notes: string, counts: Counts): Stand => ({
+const stand = (notes: string, counts: Counts): CallState => ({
   head: { notes },
   rows: Object.entries(counts).map(([part_no, counted]) => ({ id: part_no, part_no, counted, ordered: null })),
 })
@@ -28,7 +28,7 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
 ])('a call worked on in two places: %s', (_, known, own, stands, now, late = now) => {
   const job = { ...stand('mine', own), parRows: [], known: { at: null, ...stand('', known) } } as unknown as VisitJob
   const lay = (isLate: boolean) => {
-    const { head, rows } = laidOnto(job, stand('theirs', stands), { at: null, ...stand('theirs', stands) }, isLate)
+    const { head, rows } = mergedInto(job, stand('theirs', stands), { at: null, ...stand('theirs', stands) }, isLate)
     return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
   }
   expect([lay(false), lay(true)]).toStrictEqual([
@@ -59,7 +59,8 @@ test.each([
   const there = stand(stands, {})
   Object.assign(there.head, { merged: ['another'] })
   const job = { ...stand(own, {}), parRows: [], known: { at: null, ...stand(known, {}) } } as unknown as VisitJob
-  for (const isLate of [false, true]) expect(laidOnto(job, there, { at: null, ...there }, isLate).head.notes).toBe(now)
+  for (const isLate of [false, true])
+    expect(mergedInto(job, there, { at: null, ...there }, isLate).head.notes).toBe(now)
 })
 
 test('of a stock level that two sheets hold, the one that was changed last stands', () => {
@@ -73,10 +74,10 @@ test('of a stock level that two sheets hold, the one that was changed last stand
   }
   const parsOf = ({ parRows }: VisitJob) => Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))
   const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
-  expect(parsOf(withHeld(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
-  expect(parsOf(withHeld(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
+  expect(parsOf(withHeldCount(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+  expect(parsOf(withHeldCount(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
   // The other sheet has been sent since, and this one's first save with it.
-  expect(parsOf(withoutGone(own))).toEqual({ B: 2, C: 3 })
+  expect(parsOf(withoutHeldShelf(own))).toEqual({ B: 2, C: 3 })
 })
 
 test.each<[what: string, stands: Counts, now: Counts]>([
@@ -86,7 +87,7 @@ test.each<[what: string, stands: Counts, now: Counts]>([
 ])('a count that was held twice, and arrives after another device has %s', (_, stands, now) => {
   const job = (own: Counts, known: object) => ({ ...stand('', own), parRows: [], known }) as unknown as VisitJob
   const first = job({ A: 2, B: 3 }, { at: null, ...stand('', { A: 1 }) })
-  const { rows } = laidOnto(
+  const { rows } = mergedInto(
     job({ A: 2, B: 4 }, afterSending(first)),
     stand('', stands),
     { at: null, ...stand('', stands) },
@@ -102,9 +103,9 @@ test('of saves that go together, those that were held are older than what anothe
     return { head, rows, parRows: [], known: { at: null, ...stand('', known) }, waited } as unknown as VisitJob
   }
   // Held from two sheets, of which neither knew the other's figures.
-  const held = withHeld(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
-  const all = withHeld(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
-  const { rows } = laidOntoNewer(all, { at: '2026-10-13T03:00Z', ...stand('', { A: 3, B: 3 }) })
+  const held = withHeldCount(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
+  const all = withHeldCount(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
+  const { rows } = mergedIntoNewer(all, { at: '2026-10-13T03:00Z', ...stand('', { A: 3, B: 3 }) })
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual({ A: 3, B: 4, C: 6 })
 })
 
@@ -113,7 +114,7 @@ test('a line that was emptied there comes back with what was changed here alone,
   const known = { at: null, head: {}, rows: [line] }
   const lay = (own: object, isLate = false) => {
     const job = { head: {}, rows: [{ ...line, ...own }], parRows: [], known } as unknown as VisitJob
-    return laidOnto(job, { head: {}, rows: [] }, { at: null, head: {}, rows: [] }, isLate).rows
+    return mergedInto(job, { head: {}, rows: [] }, { at: null, head: {}, rows: [] }, isLate).rows
   }
   const [back] = lay({ counted: 2 })
   expect(back).toMatchObject({ counted: 2, ordered: null })
@@ -128,7 +129,7 @@ test('an order that was held and taken back leaves what somebody else has counte
   const first = { ...stand('', {}), rows: [ordered], parRows: [], known: { at: null, ...stand('', {}) } }
   const job = { ...stand('', {}), parRows: [], known: afterSending(first as unknown as VisitJob) }
   const there = { head: {}, rows: [{ ...ordered, counted: 2, ordered: 3 }] }
-  const { rows } = laidOnto(job as unknown as VisitJob, there, { at: null, ...there })
+  const { rows } = mergedInto(job as unknown as VisitJob, there, { at: null, ...there })
   expect(rows).toMatchObject([{ part_no: 'A', counted: 2, ordered: null }])
 })
 
@@ -146,6 +147,6 @@ test.each<[what: string, sent: string, at: string, ahead: number, counted: numbe
     waited: true,
   } as unknown as VisitJob
   const met = { at: moment(at), ...stand('', { A: 6 }) }
-  const laid = laidOntoNewer(job, met, Date.parse(moment('10:00')), ahead * 3_600_000)
+  const laid = mergedIntoNewer(job, met, Date.parse(moment('10:00')), ahead * 3_600_000)
   expect(laid.rows).toMatchObject([{ part_no: 'A', counted }])
 })

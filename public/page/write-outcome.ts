@@ -1,5 +1,5 @@
 // What became of a write. Rows that a login may not change are skipped without an error, so only rows that come back were written.
-import { isHeard, isLive, NOT_ALLOWED } from '../data/index.ts'
+import { isLive, NOT_ALLOWED, tellsOutcome } from '../data/index.ts'
 
 interface Answer {
   data: unknown[] | null
@@ -19,27 +19,31 @@ export function refusal({ data, error }: Answer, rows = 1): string | null {
  * As `refusal`, for new rows with ids that were made on this device. Browsers repeat a request by themselves when its connection breaks: an id that
  * is taken tells that the first request was done.
  */
-export const creation = (answer: Answer, rows = 1): string | null =>
+export const insertRefusal = (answer: Answer, rows = 1): string | null =>
   answer.error?.code === '23505' ? null : refusal(answer, rows)
 
 /**
  * As `refusal`, for a delete. Rows that are gone are no failure, whoever deleted them: without an answer, or when fewer rows came back than expected,
  * `left` reads which are still there.
  */
-export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
-  if (isHeard(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
+export async function deleteRefusal(
+  answer: Answer,
+  rows: number,
+  left: () => PromiseLike<Answer>,
+): Promise<string | null> {
+  if (tellsOutcome(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
   const { data, error, statusText = '' } = await left()
-  if (!isHeard(answer) && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
+  if (!tellsOutcome(answer) && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
   return error ? refusal({ data, error }) : data?.length ? NOT_ALLOWED : null
 }
 
 /**
- * For a change, which was done, too, if its answer was lost, or if the browser sent it twice and the second request met no row. `stands` reads the
+ * For a change, which was done, too, if its answer was lost, or if the browser sent it twice and the second request met no row. `readChanged` reads the
  * rows that are as the change wanted them.
  */
-export async function landed<A extends Answer>(answer: A, stands: () => PromiseLike<A>): Promise<A> {
-  if (isHeard(answer) && (answer.error || answer.data?.length)) return answer
-  const { error, statusText = '', ...read } = await stands()
+export async function confirmChange<A extends Answer>(answer: A, readChanged: () => PromiseLike<A>): Promise<A> {
+  if (tellsOutcome(answer) && (answer.error || answer.data?.length)) return answer
+  const { error, statusText = '', ...read } = await readChanged()
   return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }
 

@@ -5,17 +5,17 @@ const key = 'rn.unheardPaper'
 const all = () => parsed<string[]>(device.read(key)) ?? []
 const others = (visit: string) => all().filter(one => one !== visit)
 
-export const rnUnheardPaper = {
+export const rnUnansweredPaper = {
   has: (visit: string): boolean => all().includes(visit),
   note: (visit: string) => device.write(key, JSON.stringify([...others(visit), visit])),
-  heard(visit: string): void {
-    if (rnUnheardPaper.has(visit)) device.write(key, JSON.stringify(others(visit)))
+  answered(visit: string): void {
+    if (rnUnansweredPaper.has(visit)) device.write(key, JSON.stringify(others(visit)))
   },
   /** Sends a call's paper. The call is noted first, because the page may be closed before the answer comes, which takes the note off. */
   async send<A extends { status: number }>(visit: string, request: PromiseLike<A>): Promise<A> {
-    rnUnheardPaper.note(visit)
+    rnUnansweredPaper.note(visit)
     const answer = await request
-    if (answer.status) rnUnheardPaper.heard(visit)
+    if (answer.status) rnUnansweredPaper.answered(visit)
     return answer
   },
 }

@@ -2,7 +2,7 @@
 import type { Followed, FollowedPaper, PaperChange } from '../../data/index.ts'
 import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { usd } from '../figures.ts'
-import { docNamed } from './standing.ts'
+import { docNamed } from './status.ts'
 
 /** A 6 → 7; B added, 3 */
 const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
@@ -12,7 +12,7 @@ const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
       ? `${part_no} added, ${tidy(now)}${unpriced ? ' (no price on file)' : ''}`
       : `${part_no} ${tidy(was)} → ${tidy(now)}`
 
-function updated(doc: FollowedPaper): string[] {
+function changesOn(doc: FollowedPaper): string[] {
   const priced = doc.prices?.filter(({ was }) => was === null) ?? []
   const all = [
     ...(doc.changes ?? []).map(changeWords),
@@ -23,7 +23,7 @@ function updated(doc: FollowedPaper): string[] {
 }
 
 /** Names documents that still bill an old price. A save never changes a price on paper: for the new one, the rep makes the document again. */
-function billed(doc: FollowedPaper): string {
+function oldPriceWords(doc: FollowedPaper): string {
   const moved = doc.prices?.filter(({ was }) => was !== null) ?? []
   if (!moved.length) return ''
   const [bills, says] = [
@@ -39,34 +39,35 @@ function billed(doc: FollowedPaper): string {
 const fixedWords = (doc: FollowedPaper): string =>
   `The ${docNamed(doc)} can no longer change and still says ${doc.says.map(({ part_no, qty }) => `${part_no} × ${tidy(qty)}`).join(', ')}.`
 
-const lack = (missing: string[]) => `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
+const missingWords = (missing: string[]) =>
+  `${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} on no document yet`
 
 export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked.join(', ')}.`
 
 /** The same for the Visits list, where the rep doesn't see the sheet. */
-export const otherwiseWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
+export const mismatchWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
   [
     doc.isCleared &&
       `The signature on the ${docNamed(doc)} had already been sent when it was cleared, so it has to be signed again.`,
     doc.says.length && fixedWords(doc),
-    missing.length && `${lack(missing)}.`,
+    missing.length && `${missingWords(missing)}.`,
     unasked.length && unaskedWords(unasked),
   ]
     .filter(Boolean)
     .join(' ')
 
-export interface Synced {
+export interface PaperNote {
   note: string
   /** The paper says something else than the sheet. */
   failed: boolean
 }
 
-export function wordsOf(followed: Followed | null | undefined): Synced {
+export function paperNoteOf(followed: Followed | null | undefined): PaperNote {
   if (!followed) return { note: '', failed: false }
   const { docs, gone, several, missing, unasked, refused } = followed
   if (refused) return { note: ` The delivery paper could NOT be updated: ${refused}`, failed: true }
   const notes = [
-    ...docs.flatMap(updated),
+    ...docs.flatMap(changesOn),
     // A document that was made and emptied by the same press never had a number, and the rep doesn't know of it.
     ...gone
       .filter(doc => doc.document_no !== doc.id)
@@ -74,14 +75,14 @@ export function wordsOf(followed: Followed | null | undefined): Synced {
   ]
   const [them, kinds] = [missing.length > 1 ? 'them' : 'it', several.map(rnKindWord).join(' and ')]
   const otherwise = [
-    ...docs.map(billed),
+    ...docs.map(oldPriceWords),
     ...docs.filter(({ says }) => says.length).map(doc => ` ${fixedWords(doc)}`),
   ].join('')
   const note = [
     notes.length && ` Delivery paper updated — ${notes.join('; ')}.`,
     several.length &&
       ` This call has more than one ${kinds} still open, so those were left as they are — check them on the Invoices tab.`,
-    missing.length && ` ${lack(missing)} — press Invoice or Submit for delivery to raise ${them}.`,
+    missing.length && ` ${missingWords(missing)} — press Invoice or Submit for delivery to raise ${them}.`,
     unasked.length && ` ${unaskedWords(unasked)}`,
     otherwise,
   ]

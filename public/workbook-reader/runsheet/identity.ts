@@ -9,10 +9,10 @@ const withoutEnding = (file: string): string =>
     .trim()
 
 /** What people and their systems add to the name of a copy. */
-const added = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old|final))+$/gi
+const copyWords = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old|final))+$/gi
 
 /** The store's name as a file's name has it, or what a tab is called: without the ending, the year, and what is added to a copy. */
-export const stemOf = (name: string): string => withoutEnding(name).replace(added, '').trim()
+export const stemOf = (name: string): string => withoutEnding(name).replace(copyWords, '').trim()
 
 /** The year that a name says last; null without one. */
 export function yearOf(name: string): number | null {

@@ -1,5 +1,5 @@
 // Loads what the days show besides calls: notices, notes and time off.
-import { isLive, type Reading } from '../data/index.ts'
+import { isLive, type ReadResult } from '../data/index.ts'
 import { newest, type Load } from '../page/index.ts'
 import { rnAddDays } from '../session/index.ts'
 import { page, render } from './state.ts'
@@ -10,19 +10,19 @@ export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), r
 /**
  * With 'draw' it draws the page, and tries again by itself when the read has failed. Without, the caller does both, because it reads more than this.
  */
-type LoadKept = Load<['draw'?]>
+type LoadExtras = Load<['draw'?]>
 
 /** Makes the load for notices, notes or time off. When a read fails, the page keeps what it has and says that `what` could not be read. */
-export const keeping = <Row>(
+export const loadOfExtras = <Row>(
   what: string,
-  read: (draws?: 'draw') => Promise<Reading & { data: Row[] }>,
-  keep: (rows: Row[]) => void,
-): LoadKept =>
+  read: (draws?: 'draw') => Promise<ReadResult & { data: Row[] }>,
+  store: (rows: Row[]) => void,
+): LoadExtras =>
   newest(read, async (answer, draws) => {
     if (answer.error) page.MISSING.set(what, answer.error.message)
     else {
       page.MISSING.delete(what)
-      keep(answer.data)
+      store(answer.data)
     }
     if (draws) await render()
     return !draws || isLive(answer)

@@ -1,7 +1,7 @@
 // Special orders that have arrived for the store: once they are at hand they are ordinary product, and go on its next invoice.
 import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { isAgain, type Special } from '../paper/owed.ts'
+import { isBesideOlder, type Special } from '../paper/owed.ts'
 import { isDriven, isThrowCall, page, type Arrival, type Line, type Paper } from '../state.ts'
 
 const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
@@ -10,7 +10,7 @@ const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty })
  * Who can hand over a special order that has arrived: the rep if it is on his van, a driver if it is in the building. Without a warehouse nobody
  * knows where it is, so either can. The database has the same rule (`private.is_at_hand`).
  */
-export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
+export function whoHandsOver({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
   // A driver brings nothing that is on a load ticket: it goes onto a van first.
   const [isOnVan, isInBuilding] = [van_id === page.STOCK_LOC, isDriven() && !van_id && !loaded_at]
   const byEither = !page.HAS_WAREHOUSE && (isOnVan || isInBuilding)
@@ -18,29 +18,29 @@ export function handsOf({ loaded_at, van_id }: Arrival): { rep: boolean; driver:
 }
 
 /** Whether the goods are with the one who hands over this paper: a driver `forDelivery`, else the rep. If that is undefined, either will do. */
-function liesWith(arrival: Arrival, forDelivery?: boolean): boolean {
-  const { rep, driver } = handsOf(arrival)
+function isWith(arrival: Arrival, forDelivery?: boolean): boolean {
+  const { rep, driver } = whoHandsOver(arrival)
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
 }
 
-export const isClosed = ({ turndown }: Pick<Arrival, 'turndown'>): boolean => turndown?.status === 'approved'
+export const isTurnDownApproved = ({ turndown }: Pick<Arrival, 'turndown'>): boolean => turndown?.status === 'approved'
 
 /** Turned down since this call was saved: its saved order still counts these goods in, so they come off it. */
-export const isOff = ({ turndown }: Arrival): boolean =>
+export const wasTurnedDownSince = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 
-/** Whether this call's paper bills it. Documents in `anew` don't count, because they will be updated. */
-const isBilled = ({ invoice_id }: Arrival, anew: Paper[] = []): boolean =>
-  !!invoice_id && !anew.some(({ id }) => id === invoice_id)
+/** Whether this call's paper bills it. Documents in `toUpdate` don't count, because they will be updated. */
+const isBilled = ({ invoice_id }: Arrival, toUpdate: Paper[] = []): boolean =>
+  !!invoice_id && !toUpdate.some(({ id }) => id === invoice_id)
 
 /**
  * Whether this call's paper bills it, or can do so now. Once a call is over, arrived goods go with the store's next one, even if a second set of
  * documents has opened it again.
  */
-function isHere(arrival: Arrival, forDelivery?: boolean, anew?: Paper[]): boolean {
-  if (isBilled(arrival, anew)) return true
-  const isOver = !arrival.invoice_id && (page.READONLY || page.PAPER.some(doc => isAgain(doc, page.PAPER)))
-  return !isOver && !isClosed(arrival) && liesWith(arrival, forDelivery)
+function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[]): boolean {
+  if (isBilled(arrival, toUpdate)) return true
+  const isOver = !arrival.invoice_id && (page.READONLY || page.PAPER.some(doc => isBesideOlder(doc, page.PAPER)))
+  return !isOver && !isTurnDownApproved(arrival) && isWith(arrival, forDelivery)
 }
 
 /** One entry for each part, with the units of all its arrivals. */
@@ -55,48 +55,48 @@ const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =
   )
 
 export const arrivals = (forDelivery?: boolean) =>
-  byPart(page.ARRIVED.filter(one => isHere(one, forDelivery) && !one.isHanded))
+  byPart(page.ARRIVED.filter(one => isBillable(one, forDelivery) && !one.isHanded))
 
 export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get(keyOf(part_no)) ?? null
 
 /** What has arrived of a part, but can't be billed by this call, because it is on another van for instance. */
 export const awayFor = ({ part_no }: Pick<Line, 'part_no'>) =>
-  byPart(page.ARRIVED.filter(one => !isHere(one))).get(keyOf(part_no)) ?? null
+  byPart(page.ARRIVED.filter(one => !isBillable(one))).get(keyOf(part_no)) ?? null
 
 /** Whether a line orders a part that no van carries. Not where goods are thrown away: those were here already. */
-const isAsked = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
+const ordersSpecial = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
   (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
 
 /** Whether a line orders a part that no van carries, and none has arrived that this paper can bill. The paper leaves it off then. */
 export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>, forDelivery?: boolean): boolean =>
-  isAsked(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
+  ordersSpecial(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
 
 /** For each ordered part that no van carries: what is here, and what is on its way. */
 export function specialsOf(
   lines: Pick<Line, 'part_no' | 'ordered'>[],
   forDelivery?: boolean,
-  anew?: Paper[],
+  toUpdate?: Paper[],
   arrived = page.ARRIVED,
 ): Map<string, Special> {
-  const known = arrived.filter(one => isHere(one, forDelivery, anew))
+  const known = arrived.filter(one => isBillable(one, forDelivery, toUpdate))
   // Goods that were turned down or billed elsewhere don't count as on their way: if the rep orders the part again, it is requested again. On a
   // finished call nothing is ordered again.
-  const closed = page.READONLY ? [] : arrived.filter(isClosed)
+  const closed = page.READONLY ? [] : arrived.filter(isTurnDownApproved)
   const ids = new Set([...known, ...closed].map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
-  const isAway = (one: Arrival) => isBilled(one, anew) && !liesWith(one, forDelivery)
+  const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isWith(one, forDelivery)
   const unitsOf = (all: { part_no: string; qty: number }[]) => {
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
     return (key: string) => sum(parts.get(key))
   }
   // Goods that the store is about to turn down are used last: a rep who orders the part all the same gets them if there is nothing else.
-  const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, anew)
+  const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, toUpdate)
   const here = unitsOf(known.filter(one => !isAway(one) && !isLast(one)))
   const last = unitsOf(known.filter(isLast))
   const away = unitsOf(known.filter(isAway))
   const asked = unitsOf([...coming.values()])
   return new Map(
-    lines.filter(isAsked).map(({ part_no }) => {
+    lines.filter(ordersSpecial).map(({ part_no }) => {
       const key = keyOf(part_no)
       return [key, { here: here(key), away: away(key), asked: asked(key), last: last(key) }]
     }),

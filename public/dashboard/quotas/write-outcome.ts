@@ -4,7 +4,7 @@ import { quotas } from './state.ts'
 import { loadTerritory } from './territory.ts'
 
 /** Why a write failed, or may have failed; it can be sent again. The year on the page is read again, because it may have changed meanwhile. */
-export function failure(answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null {
+export function whyNotSaved(answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null {
   const problem = answer.error ? whyFailed(answer) : refusal(answer, rows)
   const shown = quotas.PLAN?.fiscal_year ?? null
   if (problem !== null && answer.status) void loadTerritory(shown)

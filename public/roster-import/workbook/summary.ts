@@ -1,7 +1,7 @@
 // "What the workbook says": what was read of it, and what was not.
 import { boxOf } from '../../page/index.ts'
 import { unreadWords, usDate } from '../../session/index.ts'
-import { $, counted, draw, firstOf, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { build } from '../build.ts'
 import type { Gathered, Side } from '../paid.ts'
 import { page, whenChanged } from '../state.ts'
@@ -26,12 +26,12 @@ function paidLine({ people, payments, inContacts }: Gathered): Markup {
 /** Asks which payments were paid out, where the sheet doesn't tell. */
 function question({ above, below }: NonNullable<Gathered['unclear']>): Markup {
   const option = (side: Side, names: string[]) =>
-    html`<option value="${side}"${page.BOOK!.payouts === side && html` selected`}>${side} zero: ${firstOf([...new Set(names)], 3)}</option>`
+    html`<option value="${side}"${page.BOOK!.payouts === side && html` selected`}>${side} zero: ${firstFew([...new Set(names)], 3)}</option>`
   return html`<p class="msg"><label>Some amounts are above zero and some below, so the sheet does not say which payments came back. Which ones were paid out?
     <select id="payouts" autocomplete="off"><option value="">— choose —</option>${option('above', above)}${option('below', below)}</select></label></p>`
 }
 
-function drawSaid(): void {
+function drawSummary(): void {
   const { file, tabs } = page.BOOK!
   const paid = page.PAID!
   const { ssns, others, returned, unclear, undated, unread } = paid
@@ -53,8 +53,8 @@ function drawSaid(): void {
   $('said').hidden = false
 }
 
-export function wireSaid(): void {
-  whenChanged(['paid'], drawSaid)
+export function wireSummary(): void {
+  whenChanged(['paid'], drawSummary)
   $('saidBody').addEventListener('change', ({ target }) => {
     page.BOOK!.payouts = ((target as HTMLSelectElement).value || null) as Side | null
     build()

@@ -18,10 +18,10 @@ export interface Plan<Settings extends Series = Series> {
   calls: Call[]
 }
 
-/** Whether a row counts as a call. A skipped one doesn't: it only keeps its day, so that the series puts no other call there. */
-export const stands = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
+/** A skipped call doesn't count: its row only keeps the day, so that the series puts no other call there. */
+export const countsAsCall = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
 
-const first = (calls: Call[]) =>
+const earliest = (calls: Call[]) =>
   calls.reduce<Call | undefined>(
     (earliest, call) => (earliest && earliest.planned_on <= call.planned_on ? earliest : call),
     undefined,
@@ -29,44 +29,44 @@ const first = (calls: Call[]) =>
 
 /** For each series without a day to run from, the call that it begins with. */
 export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
-  const callsOf = grouped(calls.filter(stands), ({ account_id }) => account_id)
+  const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)
   return accounts.flatMap(({ id }) => {
     const series = settings.get(id)
-    return series?.call_frequency_weeks && !isAnchored(series) ? (first(callsOf.get(id) ?? []) ?? []) : []
+    return series?.call_frequency_weeks && !isAnchored(series) ? (earliest(callsOf.get(id) ?? []) ?? []) : []
   })
 }
 
-export interface Work {
+export interface PlanChanges {
   add: { account: Account; day: string }[]
   drop: Call[]
   /** Calls that were moved by hand and are back on the day that the series wants. They no longer need their pin. */
   unpin: Call[]
 }
 
-export function workOf({ accounts, settings, calls }: Plan, today: string): Work {
+export function planChanges({ accounts, settings, calls }: Plan, today: string): PlanChanges {
   const callsOf = grouped(calls, ({ account_id }) => account_id)
   const horizon = rnAddDays(today, HORIZON_WEEKS * 7)
-  const work: Work = { add: [], drop: [], unpin: [] }
+  const changes: PlanChanges = { add: [], drop: [], unpin: [] }
   for (const account of accounts) {
     const own = callsOf.get(account.id) ?? []
     const series = settings.get(account.id)
-    const spokenFor = new Set(own.map(({ rule_date }) => rule_date))
+    const coveredDays = new Set(own.map(({ rule_date }) => rule_date))
     // The database takes one row for a store and a day, and ignores a second one.
     const taken = new Set(own.map(({ planned_on }) => planned_on))
     // Somebody may have started a series beyond the horizon. Its calls there have to count as wanted.
-    const last = [...spokenFor].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
+    const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     const wanted = expectedDates(series, today, last)
     for (const day of wanted)
-      if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
+      if (day <= horizon && !coveredDays.has(day) && !taken.has(day)) changes.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
       // Calls before the day that the series runs from are left of an earlier frequency, and stay.
       const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')
       // Without its pin, a call that the series does not want would be dropped by the next load.
       const isSafe = call.planned_on < today || isBefore || wanted.includes(call.rule_date)
-      if (call.pinned && isSafe && call.planned_on === call.rule_date) work.unpin.push(call)
-      if (!call.pinned && !isSafe && !call.visit_id) work.drop.push(call)
+      if (call.pinned && isSafe && call.planned_on === call.rule_date) changes.unpin.push(call)
+      if (!call.pinned && !isSafe && !call.visit_id) changes.drop.push(call)
     }
   }
-  return work
+  return changes
 }
