@@ -51,7 +51,7 @@ async function whyTicketClosed(load: Load): Promise<string | null> {
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
   if (isReceived) return 'this load no longer exists'
-  Object.assign(load, { isSaved: false, isFilled: false, had: new Set() })
+  Object.assign(load, { isSaved: false, isFilled: false, linesShown: new Set() })
   for (const line of all) line.stored = null
   return 'this ticket was discarded — save again to make a new one'
 }

@@ -17,6 +17,6 @@ export class Stopped extends Error {
 export const refuse = (said: string): Stopped => new Stopped(said)
 /** The rep declined: no message is shown. */
 export const declined = (): Stopped => new Stopped('')
-export const isDeclined = (error: unknown): boolean => error instanceof Stopped && error.message === ''
+export const isDeclined = (error: unknown): boolean => error instanceof Stopped && error.said === ''
 /** The rep has read the reason already, or has left the call: no other message is shown. */
 export const alreadyTold = (): Stopped => new Stopped(null)

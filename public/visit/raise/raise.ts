@@ -209,8 +209,8 @@ export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | nul
   } catch (error) {
     // A finished call is not saved, so `sheetMsg` says nothing about it, and the answer is an empty message.
     if (error instanceof Stopped) {
-      if (error.message === null && !page.READONLY) return null
-      return { message: error.message ?? '', isGood: false }
+      if (error.said === null && !page.READONLY) return null
+      return { message: error.said ?? '', isGood: false }
     }
     return { message: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
   }
