@@ -4,7 +4,7 @@ interface Window {
   RN_BACKEND: {
     url: string
     key: string
-    /** Mails are files there, and reach nobody by themselves. */ keepsMails?: boolean
+    /** Whether the backend writes mails into files instead of sending them. */ keepsMails?: boolean
   }
   /** Where stores sign in, when that is another address than this one: `settings.js`. */
   RN_DASHBOARD_URL?: string
@@ -14,9 +14,9 @@ interface Window {
   RN_SERVATRA_URL?: string
   /** The page's request ledger; there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
-  /** While an arriving page is held back: hears the number of loads still out. */
+  /** While a new page is hidden until its reads are in: called with the number of reads that it still waits for. */
   rnArrived?: (loads: number) => void
-  /** Whether the open screen may close; published by pages that hold unsaved work. */
+  /** Whether the card that fills the screen may close; published by pages that hold unsaved work. */
   rnScreenGuard?: (card: HTMLElement) => boolean | Promise<boolean>
   /** Shows each Save button only while it has something to save; published by the accounts page. */
   rnPaintSaves?: () => void
@@ -59,7 +59,7 @@ interface WindowEventMap {
   'rn-data-slow': Event
   /** What could not be read may be readable now: something answers again, or a refusal was some time ago. */
   'rn-data-again': Event
-  /** `discarded`: what nobody wants any more. */
+  /** `discarded`: the held job that somebody has discarded. */
   'rn-outbox-changed': CustomEvent<{ elsewhere: boolean; discarded?: import('./data/index.ts').Job } | null>
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

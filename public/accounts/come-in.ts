@@ -23,7 +23,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   // Sent first: without the territory the page can't go on, and a browser sends only six requests at a time.
   const territory = territoryOf(wanted)
   readDistributorRules()
-  // The list is requested for the territory in the address before anybody has checked that there is one.
+  // The list is requested for the territory in the address before anybody has checked that this territory exists.
   if (wanted) readList.begin(wanted)
   const territories = Promise.resolve(readTerritories())
   if (page.WANT_A) {

@@ -90,7 +90,7 @@ export const page = {
   /** The markup of an account that has none of its own, as a fraction. */
   DEFAULT_MARKUP: 0.67,
 
-  /** Resolves when the last `sweep` for details has ended, whether or not it could read everything. */
+  /** Resolves when the last reading of all accounts' details has ended, whether or not everything could be read. */
   DETAIL_READY: Promise.resolve() as Promise<unknown>,
   /** The account that the address named when the page was opened. */
   WANT_A: rnParam('a'),
@@ -110,16 +110,16 @@ export const { changed, whenChanged } = changes<
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
-/** Notes whether the list still lacks this after a reading of it. */
+/** Notes whether the list still lacks `what` after the page has tried to read it. */
 export const noteMissing = (what: string, isMissing: boolean): unknown =>
   isMissing ? page.MISSING.add(what) : page.MISSING.delete(what)
 
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
-/** Whether the open account shows none of these only because they could not be read. `known`: what the page has of them. */
+/** Whether a part of the open record is empty only because it could not be read. `known`: what the page has of it. */
 export const isUnread = (detail: Detail, known: unknown[]): boolean =>
   !known.length && !page.READ[detail].has(page.CURRENT?.id ?? '')
 
-/** The territory's own account, on which nothing is revenue. */
+/** Whether an account is the territory's own, on which nothing is revenue. */
 export const isInternal = (account: string | undefined): boolean => !!settingsOf(account)?.internal_kind
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ALL.find(account => account.id === id)

@@ -18,10 +18,13 @@ export async function open({ role }: Partial<Profile>): Promise<void> {
   show(rnParam('v') ?? (page.VIEWING ? 'home' : null), { replace: true })
 }
 
-/** Sends people who don't work on this page to their own. Signing out leads here, and so do many links. */
+/**
+ * For people who don't work on this page, but are led to it by signing out and by many links. Those of the warehouse are sent to its page, all others
+ * are told that this one is not for them.
+ */
 function leadAway(role: string | undefined): void {
   if (role === 'driver' || role === 'warehouse_manager') return location.replace('warehouse.html')
-  // The header still shows the tabs of the page before.
+  // The header was copied from the previous page, and still has its tabs.
   document.querySelector('nav')!.replaceChildren()
   const login = html`Your login is <b>${role ?? 'unknown'}</b>, which does not use this screen.`
   noAccess(html`<p>Fieldhand is for distributors and their reps. ${login}</p>`)

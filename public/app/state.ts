@@ -94,9 +94,9 @@ type Part =
   | 'texts'
   /** The requests were read. `waiting` is only their number. */
   | 'requests'
-  /** A warehouse was made here. */
+  /** The admin has created a warehouse on this page. */
   | 'warehouse'
-  /** The letterhead was written here. */
+  /** The letterhead was saved on this page. */
   | 'letterhead'
 
 export const { whenChanged, changed } = changes<Part>()

@@ -10,12 +10,15 @@ import { changed, page, whenChanged, type Territory } from './state.ts'
 
 let cards: Card[] = []
 
-/** Has all cards of a view read their data. */
+/** Lets all cards of a view read their data. */
 const read = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
 
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
-/** Whether this Home is not for this login. Reps don't have the distributor's; admins and managers have a territory's if they run or open one. */
+/**
+ * Whether the view `key` is a Home that this login doesn't have. The distributor's Home, `territories`, is not for reps. A territory's Home, `home`,
+ * is for admins and managers only if they run a territory or have opened one.
+ */
 const isForOthers = (key: string): boolean =>
   page.LEVEL === 'distributor' ? key === 'home' && !page.VIEWING && !page.ME?.territory_id : key === 'territories'
 
@@ -33,7 +36,7 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   scrollTo(0, 0)
 }
 
-/** Answers the reads if their view is the open one, to be waited for. Other views don't wait for them. */
+/** Answers `reads` if the view `key` is open, so that the caller waits for them. Nobody waits for the data of other views. */
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
   rnParam('v') === key ? reads : undefined
 
@@ -92,7 +95,7 @@ async function showAddress(): Promise<void> {
 const isPlain = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
   !defaultPrevented && button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 
-/** The views, and the links between them wherever they are drawn. */
+/** Makes the browser's Back button and all links to views work, wherever on the page the links are drawn. */
 export function wireViews(all: Card[]): void {
   cards = all
   whenChanged(['place'], () =>

@@ -8,7 +8,8 @@ import { page, render } from './state.ts'
 export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), rnAddDays(page.WEEK, 366)]
 
 /**
- * With 'draw' it draws the page, and tries again by itself when the read has failed. Without, the caller does both, because it reads more than this.
+ * Called with 'draw', the load draws the page itself, and tries again when the read has failed. Without 'draw', the caller does both, because it
+ * reads other things, too.
  */
 type LoadExtras = Load<['draw'?]>
 

@@ -11,7 +11,9 @@ import { reconcile, visitsFor } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
-/** From a year before the week on the screen, as notices and notes are, and at least from a year ago: `reconcile` needs those calls. */
+/**
+ * Reads the planned calls. They begin a year before the week on the screen, or a year before today if that is earlier: `reconcile` needs those calls.
+ */
 function readCalls(territory: string) {
   const first = [yearAround()[0], rnAddDays(rnToday(), -366)].sort()[0]!
   return rnFetchAll(
@@ -20,7 +22,7 @@ function readCalls(territory: string) {
   )
 }
 
-/** The stores and their planned calls. They come first, because most other reads ask for these stores. */
+/** Reads the stores and their planned calls. They come first, because most other reads ask for these stores. */
 export const readPlan = early((territory: string) => Promise.all([readStores(territory), readCalls(territory)]))
 
 const readSettings = (stores: string[]) =>

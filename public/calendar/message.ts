@@ -12,8 +12,8 @@ const unreadLines = (): string[] => [
 ]
 
 /**
- * The success of the last act. It stays until the next press or key, also when the page is drawn again by itself. A failure doesn't: what is read
- * then may have mended it.
+ * The message that the last act has succeeded. It stays until the next press or key, even if the page is redrawn by itself. The message about a
+ * failure goes with the redraw, because the plan that was read for it may have solved the problem.
  */
 let lastSuccess: Markup | string = ''
 

@@ -24,21 +24,21 @@ export const page = {
   /** The territories that this login looks after. */
   MYTERRS: [] as Territory[],
 
-  /** The stores and their calls have been read. Before that, an empty page doesn't mean that there are none. */
+  /** Whether the stores and their calls have been read. Before that, an empty page doesn't mean that there are none. */
   KNOWN: false,
-  /** The territory's stores, by name. Retired ones are off the route. */
+  /** The territory's stores, sorted by name, without the retired ones. */
   ACCTS: [] as Account[],
   /** The names of retired stores that still have calls on the calendar, by id. */
   RETIRED: new Map<string, string>(),
   SETTINGS: new Map<string, Settings>(),
-  /** The settings could not be read: a store that is missing there may have a call frequency all the same. */
+  /** Whether the settings could not be read. A store that is missing in `SETTINGS` may then have a call frequency all the same. */
   SETTINGS_UNREAD: false,
   LASTVISIT: new Map<string, string | null>(),
   /** Planned calls of any status, from a year ago on. */
   CALLS: [] as Call[],
   /** Why the plan could not be read as a whole. Until it can, nothing on it may be changed (`mayPlan`). */
   UNREAD: null as string | null,
-  /** Why it could not be read when the stores were last called. */
+  /** Why the days of the stores' last calls could not be read. */
   VISITS_UNREAD: null as string | null,
 
   NOTES: [] as Note[],
@@ -58,7 +58,7 @@ export const page = {
   SPIFFWEEKS: '',
 
   SPAN: spanOf(device.read('rnSpan')),
-  /** Set by `focusOn` only, which sets `WEEK` along with it. */
+  /** A day of the week or month on the screen. Only `focusOn` sets it, together with `WEEK`. */
   FOCUS: rnToday(),
   WEEK: sundayOf(rnToday()),
   SHOW_WEEKEND: device.read('rnWeekend') === '1',
@@ -69,7 +69,7 @@ export const page = {
   /** Whether the pool lists the stores that were hidden from it, instead of the others. */
   SHOW_HIDDEN: false,
 
-  /** Days are being picked, so that their calls can be moved. */
+  /** Whether somebody is picking days, to move their calls. */
   PICKING: false,
   PICKED: new Set<string>(),
 }
@@ -79,7 +79,10 @@ export const { changed, whenChanged } = changes<'view' | 'drawn'>()
 
 let pressUnderWay: Promise<void> | null = null
 
-/** Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. The answer ends that. */
+/**
+ * Holds back all drawing while a press on the calendar lasts: the card under the finger would be replaced. The function that this answers lets the
+ * page draw again.
+ */
 export function holdDrawing(): () => void {
   let done = () => {}
   pressUnderWay = new Promise(resolve => {

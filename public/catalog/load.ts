@@ -11,7 +11,7 @@ const readLists = () =>
     rnFetchAll(() => client.from('rn_products').select('*').order('part_no')),
   ])
 
-/** Lists and products. */
+/** Reads the price lists and the products. */
 export const readCatalogue = newest(readLists, async ([lists, products]) => {
   const error = lists.error ?? products.error
   page.UNREAD = error ? error.message : isLive(lists) && isLive(products) ? null : NO_SIGNAL

@@ -14,7 +14,7 @@ export const BASELINE_FROM = '1900-01-01'
 
 type Prices = Price[] | undefined
 
-/** Earliest first. */
+/** A product's prices on one list, the earliest first. */
 export const rowsFor = (prices: Prices, list: string): Price[] =>
   (prices ?? [])
     .filter(row => row.price_list_id === list)
@@ -45,7 +45,7 @@ export const inBox = (price: number | null): string => (price === null ? '' : ce
 export type NewPrice = [price: number | null, advisor: number | null, technician: number | null]
 
 /**
- * A product's price on a list from a day on, for `saveRows`. Where nothing was typed there is to be none, and a row of an earlier try is taken off.
+ * A product's price on a list from a day on, for `saveRows`. If nothing was typed, there is to be no price: a row of an earlier try is taken off.
  */
 export const newPrice = (
   price_list_id: string,

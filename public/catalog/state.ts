@@ -15,7 +15,7 @@ export const page = {
   CANEDIT: false,
   PRODUCTS: [] as Product[],
   LISTS: [] as PriceList[],
-  /** Why lists or products are missing from the two above; null when they are whole. */
+  /** Why `PRODUCTS` or `LISTS` may be incomplete; null when both were read. */
   UNREAD: 'Nothing was read yet' as string | null,
   /** Each product's prices on every list, of every date. */
   MEMBERSHIP: new Map<string, Price[]>(),
@@ -27,14 +27,14 @@ export const page = {
   SEL: null as Product | null,
   /** The product whose kit contents the form shows; empty while they are being read. */
   FORM_OF: '',
-  /** That product's kit rows on file; null when they could not be read. */
+  /** The kit contents on file of the product in the form; null when they could not be read. */
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
-  /** What the form held at each save since then that has failed or is under way: any of that may be on file, too. */
+  /** What the form held at each save since `DETAIL_SAVED` that has failed or is under way: any of that may be on file, too. */
   DETAIL_SENT: [] as Typed[],
   SAVING: null as Promise<boolean> | null,
-  /** Enter was pressed in the form, and the next product is being opened (`detail/walk.ts`). */
+  /** Whether Enter was pressed in the form, and the next product is being opened (`detail/walk.ts`). */
   WALKING: false,
 }
 

@@ -5,11 +5,11 @@ import { money, totOf, usDate } from './figures.ts'
 /** A date whose year is hidden on a narrow screen. */
 const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="yr">${date.slice(-5)}</span>`
 
-/** The day, and beneath it that of the call, when it was another one. */
+/** The day of a row and, if the call was on another day, the day of the call below it. */
 export const dateCell = ({ date, called }: { date: string | null; called: string | null }): Markup =>
   html`${yrSpan(usDate(date))}${called && called !== date && html`<small>called ${yrSpan(usDate(called))}</small>`}`
 
-/** A figure that a phone has beneath the others, under its own name. */
+/** A figure that stands below the others on a phone, with its own label. */
 const beneath = (name: string, figure: Markup | string | false): Markup =>
   html`<td class="n below" data-label="${name}">${figure}</td>`
 
@@ -39,6 +39,6 @@ export const soldTotals = (rows: Sums[]): Markup => html`<td class="n">${money(t
 export const totalCells = <Field extends string>(rows: Record<Field, number>[], ...fields: Field[]): Markup =>
   html`${fields.map(field => html`<td class="n">${money(totOf(rows, field))}</td>`)}`
 
-/** A document, in a tab of its own. */
+/** A link that opens a document in a tab of its own. */
 export const docLink = ({ id, no }: { id: string; no: string }, territory: string | null): Markup =>
   html`<a href="invoice.html?t=${territory}&amp;i=${id}" target="_blank" title="Open it to reprint">${no}</a>`

@@ -5,8 +5,8 @@ export { sum, totOf, usDate } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
 
-/** -$1,234.50; what is no number is $0.00. */
+/** An amount as -$1,234.50. Anything that is no number becomes $0.00. */
 export const money = (amount: Figure): string => written(Number(amount) || 0)
 
-/** 3, 0.5, 0.167 */
+/** A quantity as 3, 0.5 or 0.167. */
 export const qtyTxt = (qty: Figure): string => String(Number((Number(qty) || 0).toFixed(3)))

@@ -1,4 +1,4 @@
-// Reads the week in the box and has it drawn.
+// Reads the check-in sheet of a week and has it drawn.
 import { forIds, isLive, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client, early, newest, scopeWords, tell } from '../page/index.ts'
 import {
@@ -19,13 +19,16 @@ import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
 import { isFree, runAct, savesDone } from './writing.ts'
 
-/** What doesn't depend on the week. To save time it is asked for before it is known whether the address names a real territory. */
+/** Reads what doesn't depend on the week. To save time, the requests are sent before it is known whether the address names a real territory. */
 export const readTerritoryFacts = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 }))
-/** Reads the week's sheet with its receipts, and the earlier ones that it claims for. `isOld`: the period covers other weeks now. */
+/**
+ * Reads a week's sheet with its receipts, and the earlier sheets whose expenses it claims. `isOld`: another device has turned in or reopened a sheet,
+ * so the period covers other weeks now.
+ */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = weeksAround(period)
   const [first] = filedWithin(period)

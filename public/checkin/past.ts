@@ -31,7 +31,7 @@ export function drawPast(): void {
 }
 
 export function wirePast(): void {
-  // Also after a sheet was turned in or reopened: that ends with reading the week again.
+  // This redraws the list after a sheet was turned in or reopened, too, because the week is then read again.
   whenChanged(['sheet', 'org'], drawPast)
   // The sheet of the running week may have such a link, too: to the last week, if that is still to be turned in.
   for (const place of [$('past'), $('sheet')])

@@ -24,9 +24,9 @@ export interface OrgEntry {
   ids: Set<string>
   d: Slice
   R: Sales
-  /** Its sheet for the week, if it has begun one. */
+  /** The territory's sheet for the week; null if none was begun. */
   sheet: Pick<Sheet, 'territory_id' | 'week_ending' | 'submitted_at'> | null
-  /** Whether it ever wrote a slip for the manufacturer's parts. */
+  /** Whether the territory ever wrote a slip for the manufacturer's parts. */
   doesOem: boolean
 }
 
@@ -56,7 +56,7 @@ export const page = {
   CARRIED: [] as Carried[],
   /** The receipts as they are on the screen. */
   MISC: [] as Misc[],
-  /** Null if the territory has no stores. */
+  /** The reading from which all cards are drawn; null if the territory has no stores. */
   DATA: null as PeriodReading | null,
   /** Money that was taken on documents that were voided later, in any week. */
   WAITING: [] as Row<'rn_waiting_money'>[],

@@ -11,7 +11,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
 import type { page } from './state.ts'
 
-/** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */
+/** What a sentence calls the time that a sheet covers. Only the label “Week ending” is the same for all sheets. */
 export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'period' : 'week')
 
 /** The name on the sheet: of the person who has turned it in, or until then of the one who fills it in. */

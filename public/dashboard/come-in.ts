@@ -1,4 +1,4 @@
-// From the person who has signed in to a territory's figures, to every territory's, or to those of one account.
+// Opens the page on what the signed-in person asks for and may see: one territory's figures, every territory's, or those of one account.
 import { rnFetchAll } from '../data/index.ts'
 import { client, early, isForReps, noAccess, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
@@ -56,7 +56,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   sayLeftOut(accounts.data.length - page.ACCTS.length)
   followSpan(load)
   await Promise.all([changed('scope'), load()])
-  // Nobody waits for it: the other figures are there meanwhile.
+  // What sold this year takes longer to read, and the page doesn't wait for it.
   void readSold()
 }
 

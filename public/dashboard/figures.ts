@@ -6,7 +6,7 @@ type Figure = number | string | null | undefined
 
 const digits = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 
-/** 12,345, or with the one decimal that it has. */
+/** A quantity with one decimal at most: 12,345 or 12,345.6. */
 export const number = (n: Figure): string => digits.format(Math.round((Number(n) || 0) * 10) / 10 + 0)
 
 /** -$1,235; what is no number is $0. */

@@ -19,8 +19,8 @@ function restoreSpan(): void {
 }
 
 /**
- * Loads again when other weeks are chosen. The device keeps the choice, for territories and accounts alike. `load` replaces an earlier one: somebody
- * who signs in later may see the other of the two.
+ * Calls `load` when other weeks are chosen. The device keeps the choice, for territories and accounts alike. If somebody else signs in on the open
+ * page, their `load` takes the place of the earlier one.
  */
 export function followSpan(load: () => unknown): void {
   restoreSpan()
@@ -84,7 +84,7 @@ async function readPeriod(): Promise<Found> {
       sheet: sheet.data,
       collected: totOf(salesIn({ list: [week] }, sales).weeks, 'incentive'),
       spiff: spiff.data,
-      // Without the check-in sheets every period looks open.
+      // An error with the check-in sheets is shown, too: without them every period looks open.
       err: (answer.error ?? sheet.error ?? spiff.error)?.message ?? RN_SHEETS_ERROR,
     }
   const answers: [Unread, ReadResult, isNone: boolean][] = [
@@ -114,7 +114,7 @@ async function read(): Promise<Found> {
   }
 }
 
-/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+/** Of two loads the later one draws. What could not be read is read again as soon as the backend answers. */
 export const load = newest(read, async ({ unread, ...found }) => {
   assign(page, found)
   $('period').ariaBusy = 'false'

@@ -16,7 +16,7 @@ export async function readSales(
   return { data: (data as SalesFigures | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 
-/** Those of the distributor's figures that belong to these weeks, each row with its week. */
+/** Picks the figures that belong to `weeks`, and gives each row its week. */
 export const salesIn = (weeks: Weeks, told: SalesFigures): SalesFigures => ({
   weeks: inWeeks(weeks, told.weeks),
   slips: inWeeks(weeks, told.slips),

@@ -9,7 +9,7 @@ type OldCall = Pick<
 
 export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 'visit_date'> {
   week: string
-  /** As invoiced, and the distributor's share of it. */
+  /** What the call brought: as invoiced, and the distributor's share of that. */
   inv: number
   net: number
 }

@@ -22,7 +22,7 @@ export interface TerritoryAccounts {
   ids: ReadonlySet<string>
 }
 
-/** Figures that are not given are 0. */
+/** Makes a sale from some of its figures. Those that are not given are 0. */
 export const saleOf = (figures: Partial<Sale> & Pick<Sale, 'week_ending'>): Sale => ({
   reg: 0,
   regNet: 0,
@@ -71,7 +71,7 @@ export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
   return DATA.slips.filter(slip => rnCompleted(slip) && shown.has(slip.account_id) && isAfter(slip))
 }
 
-/** One for each territory that has accounts, and a last one for accounts without a territory. */
+/** Groups the accounts by territory. Those without a territory are the last group. */
 export function byTerritory(territories: { id: string; name: string }[], accounts: Account[]): TerritoryAccounts[] {
   const home = grouped(accounts, ({ territory_id }) => territory_id)
   return [...territories, { id: null, name: 'No territory' }].flatMap(terr => {

@@ -21,12 +21,12 @@ type Paid = Pick<SheetPayout, 'week_ending' | 'method' | 'paid'>
 
 export interface SheetSales {
   sales: Sale[]
-  /** What each slip for the manufacturers' parts is worth there. */
+  /** What each slip for the manufacturers' parts is worth, at the prices of the sheet. */
   slips: SlipValue[]
   /** What was billed for incentives, and what was paid out by card and by check. */
   incentive: number
   paid: Paid[]
-  /** Documents that are not completed. */
+  /** How many documents are not completed. */
   waiting: number
 }
 

@@ -5,7 +5,7 @@ import { page, type Slip } from './state.ts'
 
 let pricing: Promise<string | null> = Promise.resolve(null)
 
-/** Answers why some of them have no value yet; null when all have. */
+/** Reads what these slips are worth. Answers why some of them have no value yet; null when all have one. */
 export const price = (docs: Slip[]): Promise<string | null> =>
   (pricing = pricing.then(async () => {
     const { values, error } = await priceSlips(client, docs, page.OEMV)

@@ -10,7 +10,7 @@ interface Column {
 
 export const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-/** `choice`: how many weeks, or `ytd`. The newest is the one in force today. */
+/** The weeks to show, up to the present one. `choice`: how many, or `ytd` for this year's. */
 export function spanWeeks(choice: string, today = rnToday()): string[] {
   const newest = rnPayWeek(today)
   const first = choice === 'ytd' ? `${today.slice(0, 4)}-01-01` : rnAddDays(newest, -7 * (Number(choice) || 13) + 1)

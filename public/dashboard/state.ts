@@ -34,11 +34,11 @@ export interface TerritoryWeek {
   /** Completed documents, as invoiced and as the distributor's share; null if there are none. */
   billed: number | null
   net: number | null
-  /** The part of these amounts that is on the old runsheets, too. */
+  /** The part of `billed` and of `net` that is on the old runsheets, too. */
   old_billed: number | null
   old_net: number | null
   incentive: number | null
-  /** Documents that are not completed. */
+  /** How many documents are not completed. */
   waiting: number
   calls: number
 }
@@ -64,14 +64,14 @@ export interface RepWeek {
   /** What was billed for incentives in the week, and its payouts. */
   collected: number
   spiff: Payout[]
-  /** Why some of it could not be read. */
+  /** Why some of these figures could not be read. */
   err: string | null
 }
 
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
-  /** The territories that this login works. */
+  /** The territories that this login works in. */
   MYTERRS: [] as Territory[],
   /** The territory whose figures these are; null while the page shows every territory. */
   TERR: null as Territory | null,

@@ -4,7 +4,7 @@ import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
 import { page, type Slip, type Unread } from './state.ts'
 
-/** Whether the old runsheets have a part in the figures. */
+/** Says that some of the figures are from the old runsheets, or that these could not be read. */
 export function cardWords(): Markup | string {
   if (page.CARD_ERR !== null)
     return html` ${warning(`The runsheets could not be read (${page.CARD_ERR}), so the weeks before the app are missing.`)}`
@@ -13,7 +13,7 @@ export function cardWords(): Markup | string {
     : ''
 }
 
-/** The parts on slips that no price is known for. */
+/** Names the parts on these slips that have no known price. */
 export function unpricedWords(slips: SlipValue[]): Markup {
   const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))
   const hidden = slips.filter(({ isHidden }) => isHidden).length

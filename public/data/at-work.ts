@@ -1,4 +1,5 @@
-// Marks the store that this page works on, so that no page sends its held work by itself. The mark is a browser lock, which ends with its page.
+// Marks the store whose call is typed or signed on this page. Until the mark is off, no page sends that store's held work automatically. The mark is
+// a browser lock, which ends with its page.
 import { rnStoreOf, type Job } from './outbox.ts'
 
 const mark = 'rn-at-work-'

@@ -20,5 +20,8 @@ export const RN_CACHEABLE = [
   'distributors',
 ]
 
-/** Reads without a copy that still leave no screen incomplete: their cards keep what they read last, or say what is missing. */
+/**
+ * Tables that the device keeps no copy of, although screens read them. Without signal no screen counts as incomplete for that: the cards keep what
+ * they read last, or say what is missing.
+ */
 export const RN_OPTIONAL_READS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

@@ -24,7 +24,7 @@ export const rnCallLines = (client: Client, call: string) =>
 export const rnWaitingMoney = (client: Client, account: string) =>
   client.from('rn_waiting_money').select('*').eq('account_id', account).order('created_at')
 
-/** Updates the device's copy, because the next invoice may be signed without signal. */
+/** Updates the device's copy of a store's waiting money: it pays the next invoice, which may be signed without signal. */
 export const rnKeepWaitingMoney = (
   client: Client,
   account: string,
@@ -69,8 +69,9 @@ interface KnownPaper {
 export const rnPaperCopy = {
   keep: (call: string, paper: unknown) => rnReads.put(paperKey(call), { data: paper, count: null }),
   /**
-   * Updates the copy after paper was raised or held paper has landed, because the signal may be lost before it is read again. `followed` says little
-   * of each document: the rest is kept, except the totals and lines of changed ones. `landed`: the lines of documents from this device.
+   * Updates the copy after paper was raised or held paper has landed, because the signal may be lost before it is read again. `followed` has only a
+   * few fields of each document. The copy keeps the other ones, but drops the total and the lines of a document that has changed. `landed`: the lines
+   * of the documents that this device has just sent.
    */
   async follow(call: string, followed?: Followed | null, landed: PaperLine[] = []): Promise<void> {
     if (followed === undefined || followed?.refused) return

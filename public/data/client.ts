@@ -163,9 +163,9 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
-  // The database's own message doesn't say which box is meant.
+  // The database's own message for a number that is too large doesn't say in which box it stands.
   if (result.error?.code === OVERFLOW) result.error.message = tooLarge(builder.body)
-  // The database refuses what is "outside your reach": people know what their login can open.
+  // The database says that something is "outside your reach". People know what their login can open, so the message says that instead.
   if (result.error)
     result.error.message = result.error.message.replace(
       /^(?:That|This) (.+) is outside your reach\.$/,

@@ -14,7 +14,10 @@ interface Clock {
 
 /** Times that differ by less than this count as the same. */
 const tolerance = 60_000
-/** No device goes without an answer for longer: a clock that shows more than this since the last one was set to another time. */
+/**
+ * No device is expected to go longer without an answer. If its clock says that more time has passed since the last one, the clock was set to another
+ * time.
+ */
 const longestSilence = 30 * 86_400_000
 
 const key = 'rn.clock'
@@ -48,7 +51,10 @@ export interface Moment extends Omit<Clock, 'told'> {
 /** Whether the device's clock was set back. The last answer's time is rounded up, so a right clock may show up to a second less. */
 const isSetBack = ({ at, ahead, heard }: Moment): boolean => at - ahead < heard - 1000
 
-/** Whether a clock that was wrong at the last answer was set right since: it shows a possible time, and didn't get there by running on. */
+/**
+ * Whether the clock was wrong at the last answer and has been set right since. It then shows a possible time that it could not have reached by just
+ * running on.
+ */
 const isMended = (moment: Moment): boolean => {
   const { at, ahead, heard } = moment
   return at >= heard - 1000 && (ahead < -longestSilence || (isSetBack(moment) && at < heard + longestSilence))

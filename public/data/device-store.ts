@@ -5,7 +5,10 @@ const openWait = 3000
 
 interface DeviceStore<Name extends string> {
   open: () => Promise<IDBDatabase | undefined>
-  /** One transaction. Answers what the request that `work` returned holds, else what `work` returned; nothing when it failed. */
+  /**
+   * One transaction, in which `work` is called. If `work` returns a request, the answer is that request's result, otherwise what `work` returned;
+   * undefined when the transaction failed.
+   */
   tx: <T>(
     store: Name,
     mode: IDBTransactionMode,
@@ -63,7 +66,7 @@ export function deviceStore<Name extends string>(
     }
   }
 
-  /** Whether a transaction went through. Where the browser takes its connection away, no transaction may ever say how it ended. */
+  /** Whether a transaction went through. If the browser takes the connection away, the transaction itself may never say how it ended. */
   const succeeds = (transaction: IDBTransaction): Promise<boolean> =>
     new Promise(done => {
       const end = (landed: boolean) => {
@@ -88,7 +91,7 @@ export function deviceStore<Name extends string>(
           if (await succeeds(transaction)) return result instanceof IDBRequest ? result.result : result
         }
       } catch {
-        // As if nothing were kept.
+        // The caller gets undefined, as if nothing were kept.
       }
       return undefined
     },

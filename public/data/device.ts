@@ -109,7 +109,7 @@ interface RawBuilder {
 export function rnKeyFor(builder: unknown, what: string): string | null {
   const { method, url, headers, isMaybeSingle } = builder as RawBuilder
   if ((method !== 'GET' && method !== 'HEAD') || !RN_CACHEABLE.includes(what)) return null
-  // These two change the answer, too, but are no part of the address.
+  // These two options of a request change its answer, too, but are no part of its address.
   const one = headers.get('accept')?.includes('pgrst.object') ? 'one' : isMaybeSingle ? 'at most one' : ''
   const count = /count=\w+/.exec(headers.get('prefer') ?? '')?.[0] ?? ''
   return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')

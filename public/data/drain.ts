@@ -114,15 +114,18 @@ export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: num
   return rnDraining
 }
 
-/** Sends what the page has kept back, once it has left a call. A pass that is under way has skipped that work, so this one comes after it. */
+/**
+ * Sends the held work that this page has kept back while a call was open on it. A pass that is under way has skipped that work, so another one
+ * follows.
+ */
 export async function rnOutboxDrainNext(why: string): Promise<void> {
   await rnDraining?.catch(() => {})
   await rnOutboxDrain(why)
 }
 
 /**
- * What became of a job. `newer`: the rep has changed it meanwhile, so it stays held. `gone`: it isn't held any more. `skipped`: it waits, or was refused
- * for another reason than the work itself. `busy`: its store is in use, or the database had no time; other jobs can be sent.
+ * What became of a job. `newer`: the rep has changed it while it was being sent, so it stays held. `gone`: it isn't held any more. `skipped`: it
+ * waits, or was refused for another reason than the work itself. `busy`: its store is in use, or the database had no time; other jobs can be sent.
  */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
 
@@ -134,10 +137,10 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const client = RN_SB
   if (!client) return nothing
   const { session } = (await client.auth.getSession()).data
-  // An answer tells what time it is, and so whether a wrong clock has dated what is held.
+  // The answer tells what time it is, and so whether a wrong clock has dated the held work.
   if (!(await rnAnswers())) return nothing
   const jobs = await rnOutbox.correctDates()
-  // Without a login the database refuses all of it. It goes once somebody has signed in.
+  // Without a login the database refuses all held work. It is sent once somebody has signed in.
   if (!session) {
     goOnAfterSignIn(client)
     return nothing
@@ -248,7 +251,7 @@ async function attempt(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (rnAwaitsInk(job) || window.rnOutboxSkip?.(job)) return 'skipped'
-  // `busy` has this tried again in a while: the page that works on the store may be closed without telling anybody.
+  // After `busy` the job is tried again in a while: the page that works on the store may be closed without telling anybody.
   if (await rnIsWorkedOn(job)) return 'busy'
   const answer = await send(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
@@ -277,7 +280,7 @@ function goOnAfterSignIn({ auth }: Client): void {
   if (signInAwaited) return
   signInAwaited = true
   const { data } = auth.onAuthStateChange((event, session) => {
-    // The first call only repeats what this pass has just found.
+    // The first event, `INITIAL_SESSION`, comes at once and only repeats what this pass has just found.
     if (!session || event === 'INITIAL_SESSION') return
     data.subscription.unsubscribe()
     signInAwaited = false
@@ -291,7 +294,7 @@ export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'na
   return parts.join(' and ') || counted(sent, 'held item')
 }
 
-/** Makes a function that starts a pass after so many milliseconds, unless `first` answers false by then. */
+/** Makes a function that waits so many milliseconds, then asks `first`, and starts a pass unless the answer is false. */
 function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
   return () =>
     void setTimeout(
@@ -312,10 +315,11 @@ async function isTime(): Promise<boolean> {
 
 export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
-  // When another page has held work: it may be closed before the signal is back, and this page may not know that the signal is gone.
+  // When another page has just held work, this page tests the signal, too. Otherwise it might not know that the signal is gone, and wouldn't notice
+  // its return. The other page may be closed by then.
   setUpOutbox(later(5000, 'held on another page', isTime))
   const afterPass = async () => {
-    // The pass that is still running may have given up just before the signal was back.
+    // A pass that is still running may have given up just before the signal was back, so a new one follows it.
     await rnDraining
     return true
   }

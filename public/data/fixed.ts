@@ -19,7 +19,10 @@ const keep = (list: FixedPaper[]) => device.write(key, JSON.stringify(list))
 
 export const rnFixedPaper = {
   all: (): FixedPaper[] => parsed<FixedPaper[]>(device.read(key)) ?? [],
-  /** Replaces what is noted for a call by its last save's answer. Without `followed` that is only deleted: the rep reads it on the screen. */
+  /**
+   * Notes what the answer to a call's last save says of its documents (`followed`), in place of what was noted for the call before. Without
+   * `followed` nothing new is noted, because the rep reads it on the screen.
+   */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
     const fixed = docs.filter(({ says, isCleared }) => says.length || isCleared)

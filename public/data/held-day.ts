@@ -12,7 +12,10 @@ const signedAt = (job: Job): string | undefined =>
         .at(-1)
     : undefined
 
-/** When a job was dated, by which clock. It stays when a call is saved again for the same day, and for paper with the same last signature. */
+/**
+ * When a job got its date, with what is known of the device's clock at that moment. This stays as it is when a call is saved again for the same day,
+ * and for paper whose last signature is the same.
+ */
 export function clockWhenDated(job: Job): Job['made'] {
   const [{ kind, made, label }, signed] = [job, signedAt(job)]
   const day = label.visit_date
@@ -21,7 +24,7 @@ export function clockWhenDated(job: Job): Job['made'] {
 }
 
 const anHour = 3_600_000
-/** A date that is off by a day or less is corrected without asking. */
+/** A date that is off by no more than this is corrected without asking. */
 const smallShift = 36 * anHour
 
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')

@@ -1,4 +1,4 @@
-// What this page asked of the backend, how long it took, and how old what it shows may be.
+// What this page has asked of the backend, how long that took, and how old the data on the screen may be.
 import { RN_CACHEABLE } from './cacheable.ts'
 import { rnReads } from './device.ts'
 

@@ -38,7 +38,7 @@ export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['rea
 type Written = { [Name in Figure]?: unknown }
 
 const kinds = Object.entries(figures) as [Figure, FigureKind][]
-/** The figures that two people are told of when both have changed them, each with its word there. */
+/** The figures that two people are told of when both have changed them, each with its name in that message. */
 export const clashNames = new Map(
   kinds.flatMap(([name, { clashName }]) => (clashName ? [[name, clashName] as const] : [])),
 )

@@ -25,7 +25,7 @@ type Fields = Record<string, unknown>
 
 /** The call as a sheet had it from the backend. */
 export interface KnownCall {
-  /** When that state was saved; null where the sheet can't be sure. */
+  /** The time of the save that this sheet has read; null where the sheet can't be sure. */
   at: string | null
   head: Fields
   rows: Fields[]
@@ -167,7 +167,7 @@ export interface Clash {
   /** The figure as it was sent, and the one that was on file at the time. */
   sent: number | string | null
   met: number | string | null
-  /** The one of the two that counts from now on. */
+  /** The one of `sent` and `met` that counts from now on. */
   stands: number | string | null
   /** Who made the other save; null when it was the same person, elsewhere. */
   by: string | null

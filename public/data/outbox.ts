@@ -20,7 +20,10 @@ interface JobState {
   id: string
   /** When the work was done, in milliseconds. */
   at: number
-  /** When it was dated, by the device's clock, which may turn out to have been wrong: a call with its `day`, paper with its last signature. */
+  /**
+   * The moment when the job got its date, by the device's clock, which may turn out to have been wrong. `day`: the call's date. `signed`: the time of
+   * the last signature on its paper.
+   */
   made?: Moment & { day: string; signed?: string }
   status: 'held' | 'failed'
   /** Refusals so far. */
@@ -52,7 +55,7 @@ export type HeldVisit = JobState & {
   kind: 'visit-save'
   label: VisitLabel
   payload: VisitJob
-  /** Somebody has said which day it was. */
+  /** Whether somebody has said on which day the call was. */
   isSure?: boolean
 }
 export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel; payload: DocumentsJob }
@@ -80,7 +83,7 @@ export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
 
 const loginHere = () => device.read('rn.lastUid')
 
-/** Whether somebody else did the work on this device. If the login that is in may not send it, it waits for that person. */
+/** Whether somebody else did the work on this device. If the login that is signed in now may not send it, the work waits for that person. */
 export const rnIsOthers = ({ by }: Job): boolean => !!by && by !== loginHere()
 
 /** Whether a refusal counts against the work. Not if somebody else or nobody is signed in, or the database has no such function yet. */
@@ -244,7 +247,7 @@ export const rnOutbox = {
   },
 }
 
-/** `heldElsewhere` hears when another page has left work on the device. */
+/** `heldElsewhere` is called when another page has left work on the device. */
 export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
   void tellLost()

@@ -20,9 +20,9 @@ export interface Raise {
 
 export interface PaperChange {
   part_no: string
-  /** Null when it was added. */
+  /** The quantity before; null when the part was added. */
   was: number | null
-  /** Null when it was taken off. */
+  /** The quantity now; null when the part was taken off. */
   now: number | null
   unpriced: boolean
 }
@@ -32,9 +32,9 @@ export interface FollowedPaper extends Pick<
   Row<'rn_invoices'>,
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'pulled_at'
 > {
-  /** The number of its lines. */
+  /** How many lines the document has. */
   lines: number
-  /** Null where it was left as it is. */
+  /** Null when the document was left as it is. */
   changes: PaperChange[] | null
   /** Parts whose price has changed. A line with a price keeps it; a line without one, where `was` is null, gets the new one. */
   prices: { part_no: string; was: number | null; now: number }[] | null
@@ -53,7 +53,7 @@ export interface Followed {
   several: string[]
   /** Parts that are ordered but on no document, each as words like “3 × A”. */
   missing: string[]
-  /** Special orders that nobody has asked for yet, in the same words. */
+  /** Special orders that nobody has asked for yet, in words like “3 × A”. */
   unasked: string[]
   /** Why nothing was written. */
   refused?: string

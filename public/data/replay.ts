@@ -14,13 +14,16 @@ export interface VisitJob {
   newShelfRows?: Insert<'rn_account_products'>[]
   /** No save of the call was ever answered: nobody but this device can know of it. */
   born?: boolean
-  /** Calls that an unanswered save may have left on file, under this call's former id: it has since taken that of one already held. */
+  /**
+   * Calls that may be on file by mistake. This call was sent under an id of its own and got no answer, and then took over the id of a held call. The
+   * next save deletes the call that was left under the former id.
+   */
   strays?: { id: string; updated_at: string }[]
   /** The call as its sheet has read it, so that other people's changes stay. Without `known` the whole call is written. */
   known?: KnownCall
-  /** It was held: by now a later save may have changed the same figures. */
+  /** Whether the save was held on the device: a later save may have changed the same figures in the meantime. */
   waited?: boolean
-  /** The saves that it is made of, oldest first, where there is more than one. */
+  /** The saves that this job is made of, oldest first, if there is more than one. */
   saves?: VisitJob[]
 }
 
@@ -83,12 +86,12 @@ export interface VisitSent {
   rows: VisitJob['rows']
   /** Whether somebody else had saved the call since it was opened, so that more is on file than its sheet shows. */
   merged: boolean
-  /** What that save and this one say differently. */
+  /** The figures that somebody else had changed as well. */
   clashes?: Clash[]
   shelf: { id: string; part_no: string }[]
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
-  /** What became of the paper that was raised with it. */
+  /** What became of the paper that was raised together with the save. */
   raised?: Raised
   offline?: undefined
 }
@@ -204,7 +207,7 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
     const result = mergedIntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
     clashes.push(...clashesOf(job, met, result, by))
     job = result
-    // By this the database tells the person who made the other save.
+    // From this list the database tells the person who made the other save.
     if (clashes.length) job.head.unread = asJson(clashes)
     // This may be another call, which the first one was merged into.
     job.head.id = visit.id

@@ -55,13 +55,13 @@ export interface FormRow<Name extends keyof Tables> {
   /** The row's fields as they are on the form; null when the row was taken off. */
   now: Partial<Insert<Name>> | null
   /**
-   * The same fields as they are on file, as far as the form knows; null when it knows of no such row. If the form has shown anything of a row that is
-   * deleted by now, the row is only made again after the person has been told.
+   * The row's fields as they are on file, as far as the form knows; null when it knows of no such row. If the form has shown anything of a row that
+   * is deleted by now, the row is only made again after the person has been told.
    */
   known?: Partial<Insert<Name>> | null
   /** Fields to write whenever another one was changed. */
   along?: Partial<Insert<Name>>
-  /** What a new row needs beside these fields. Without it, a row that isn't on file is not made. */
+  /** What a new row needs beside the fields of the form. Without `rest`, a row that isn't on file is not made. */
   rest?: Partial<Insert<Name>>
 }
 
@@ -74,7 +74,7 @@ export const tellsOutcome = ({ status = 200 }: { status?: number }): boolean => 
 /** For a write that got no answer. */
 export const NO_ANSWER = 'No answer, so it may or may not have been done. You will see once you are back in signal.'
 
-/** The database leaves a row that a login may not change as it is, without an error. This is said instead. */
+/** The message when a login may not change a row. The database then leaves the row as it is, without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
 
 /** What was heard of a field on file since its box was filled. */
@@ -83,7 +83,7 @@ interface FieldState {
   filled: unknown
   /** The value on file when it was last heard: what the box was filled with, or what a colleague has put there since and the person was told of. */
   stands: unknown
-  /** Values that were sent since then without an answer: any of them may be on file. */
+  /** Values that were sent without an answer since the box was filled: any of them may be on file. */
   sent: unknown[]
 }
 

@@ -41,7 +41,7 @@ export interface VanCheck {
   short: Short[]
   /** How much the van may lack of each line. */
   allowed: number
-  /** The van lacks more than that, so the goods can't be handed over. */
+  /** Whether the van lacks more than `allowed`, so that the goods can't be handed over. */
   stops: boolean
 }
 
@@ -51,7 +51,7 @@ export interface PaperView extends VanCheck {
   payments: Row<'rn_payments'>[]
   /** A fingerprint of all that is signed for. It is sent back with the signature, so that nobody signs for anything they haven't seen. */
   mark: string
-  /** All of its call's paper, itself included, oldest first. */
+  /** All paper of the document's call, the document itself included, oldest first. */
   call: CallPaper[]
   /** The call's status. */
   visit: string | null

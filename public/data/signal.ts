@@ -112,7 +112,8 @@ export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline || line.isSlow) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
-  // A read that was refused did get an answer, so it doesn't speak against the signal. One without an answer is tried first.
+  // A failed read that got no answer is tried again first, to be sure of the signal. One that was refused did get an answer, so pages may read again
+  // at once.
   if ([...failed.values()].some(({ status }) => !status)) void retryFailedReads()
   else announceReadsAgain()
 }
@@ -123,9 +124,9 @@ interface Failed {
   address: string
   /** What the backend said, or 0 when nothing answered. */
   status: number
-  /** Since when. */
+  /** Since when the read has failed with this status. */
   at: number
-  /** Sends it again, and answers the status. */
+  /** Sends the read again, and answers its status. */
   ask: () => Promise<number>
 }
 
@@ -178,12 +179,12 @@ async function retryFailedReads(): Promise<void> {
   else announceReadsAgain()
 }
 
-/** What asks whether anything answers at all. */
+/** The options of a probe, a request that only asks whether anything answers at all. */
 const PROBE: RequestInit = { cache: 'no-store', credentials: 'omit' }
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
 
-/** With these a proxy, a network or the hosted service says that the server behind it is out. */
+/** With these status codes, a proxy, a network or the hosted service says that the server behind it is out. */
 const isServerOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
 
 /** Whether an answer is the backend's own: in JSON, or empty where there is nothing to say. Any other comes from something in front of it. */
@@ -236,7 +237,8 @@ async function fetchWhole(
     releaseRequests()
     if (isFromBackend(response)) noteAnswer()
   } catch (error) {
-    // A refused connection blocks nothing. On a page that is being left every request fails like this, but there the timeout never fires.
+    // A connection that was refused blocks nothing, so the requests that were held back may go. On a page that is being left, every request fails
+    // like this, too, but there the timeout never fires.
     if (!signal.aborted) setTimeout(releaseRequests)
     throw error
   }
@@ -407,7 +409,8 @@ export async function rnProbe(): Promise<void> {
   // One probe at a time, except without signal: there a probe may never be answered, even once the signal is back, so the next one doesn't wait.
   if (!line.backend || (line.probes && !isDead())) return
   line.probes += 1
-  // Kept to see whether it changes. Comparing it with the time would go wrong when the device's clock is set back.
+  // Kept to see whether anything else gets an answer during the probe. Comparing `heardAt` with the time would go wrong when the device's clock is
+  // set back.
   const { heardAt } = line
   try {
     await probeLine(probeLimit)

@@ -7,7 +7,7 @@ interface Sold {
   qty: number
   /** The territory whose van it was on: several people may work on a device. */
   from?: string | null
-  /** The store that has it. */
+  /** The store that got the goods. */
   to?: string
 }
 

@@ -1,4 +1,4 @@
-// Calls whose paper was sent and got no answer. It may be on file, so it isn't made again until the call's paper has been read.
+// Calls whose paper was sent and got no answer. The paper may be on file, so it isn't made again until the call's paper has been read.
 import { device, parsed } from '../theme/index.ts'
 
 const key = 'rn.unheardPaper'

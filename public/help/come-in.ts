@@ -25,7 +25,7 @@ export function comeIn({ role, territory_id }: Partial<Profile>): void {
   )
   boxOf('guide').value = page.ROLE
   drawGuide()
-  // The browser has looked for the section in the address before it was drawn.
+  // The address may name a section. The browser has looked for it before the guide was drawn, so the page scrolls to it now.
   if (location.hash) document.getElementById(location.hash.slice(1))?.scrollIntoView()
 }
 

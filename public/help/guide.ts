@@ -4,7 +4,7 @@ import type { Markup } from '../theme/index.ts'
 export interface Section {
   /** The section's anchor in the address, and the key of its tick. */
   id: string
-  /** Its picture under `help/`, and what that shows. */
+  /** The name of the section's picture under `help/`, and the words below the picture. */
   img?: string
   cap?: string
   h: string

@@ -15,7 +15,7 @@ const view = () => ({
 /** The address of what the page shows now. */
 export const hereUrl = (): string => rnViewUrl(view()).replace(/^\//, '')
 
-/** Adds a rung to the browser's history, so that Back returns from it. The views of a store stay at their address. */
+/** Adds what the report shows now to the browser's history, so that Back goes up again. On a store's own page the address stays the same. */
 export function pushRung(): void {
   if (page.VIEW !== 'report') return
   // A card that filled the screen has left an entry in the history. It is replaced, because Back should not stop there.

@@ -3,7 +3,7 @@ import { client } from '../page/index.ts'
 import { readCopy, storeCopy } from './device-copies.ts'
 
 interface Copy {
-  /** The history's version when it was asked for. */
+  /** The version that the history had when it was read. */
   ver: unknown
   json: string
   at: number
@@ -36,8 +36,8 @@ export async function readPart<Part>(
   const answer = await (early ?? ask())
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
-    // Kept later, because writing it out takes longer than drawing the page. If the history has changed since its version was read, it is read again
-    // next time.
+    // The device's copy is made after the page is drawn, because that takes longer than the drawing. If the history has changed since its version was
+    // read, the next visit reads all of it again.
     if (version) setTimeout(() => void storeCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
     return { data: whole, error: null, known }
   }

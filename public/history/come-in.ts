@@ -1,4 +1,4 @@
-// From the person who has signed in to what they see here.
+// Opens the page: reads the history that the signed-in person may see, and chooses what the report begins with.
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
 import { rnParam, type Profile } from '../session/index.ts'
@@ -18,8 +18,8 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   clearView()
   forgetTyped()
   drawNav(me)
-  // Whether sales are read before the first drawing: a store's page begins with them, and the address may name a product or a dealer with sales
-  // alone.
+  // Whether sales are read before the first drawing: a store's page begins with them, and the address may name a product, or a dealer that has only
+  // sales.
   const isWhole = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
   const history = loadHistory(session.user.id, isWhole)
   const groups = isOfStore(me.role) ? null : loadGroups()
@@ -52,7 +52,7 @@ async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<v
   await changed('report')
 }
 
-/** Tries again as soon as something answers, unless somebody else has signed in by then. */
+/** Tries again as soon as the backend answers, unless somebody else has signed in by then. */
 function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
   addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
 }

@@ -1,9 +1,10 @@
 // What the device keeps of the history for each login, for work without signal.
 import { deviceStore } from '../data/index.ts'
 
-// Kept apart: among the copies of other reads, something of several megabytes would be dropped first.
+// The history has a database of its own on the device. It takes several megabytes, and would be the first to be dropped among the copies of other
+// reads.
 const copies = deviceStore<'b'>('rn-history', 2, db => {
-  // Earlier versions kept the history in one piece.
+  // Earlier versions kept the history in one piece. That copy is of no use now.
   if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')
   db.createObjectStore('b')
 })

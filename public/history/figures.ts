@@ -25,17 +25,17 @@ export interface Ranked {
   label?: string
   /** How many dealers a territory has. */
   dealers?: number
-  /** The year so far, the same months of the year before, and the whole of that. */
+  /** The year so far, the same months of the year before, and all of the year before. */
   ytd: number
   pytd: number
   prior: number
   visits: number
   terr?: string | null
-  /** The year's documents were not read here, so some purchases and calls may be missing. */
+  /** Whether the year's documents were not read, so that some purchases and calls may be missing. */
   isUnread?: boolean
-  /** The same for the year before. */
+  /** Whether the documents of the year before were not read. */
   isUnreadBefore?: boolean
-  /** None of its months can be compared with the year before yet. */
+  /** Whether no month of the year can be compared with the year before yet. */
   isAlone?: boolean
   data: Target
 }
@@ -63,7 +63,7 @@ export const segOn = (): boolean =>
 const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
   !segOn() || segmentOf(page.DEALERS.get(dealer)) === chosen.segment
 
-/** The words for whatever set is on screen. */
+/** The words for the accounts in the report: dealerships, independents, or both. */
 export const segWords = (): (typeof SEGW)['all'] => SEGW[segOn() ? chosen.segment! : 'all']
 export const segPlural = (): string => (page.VIEW === 'stores' ? 'stores' : segWords().many)
 
@@ -263,7 +263,7 @@ export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked
 export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>): Direction | null {
   const { ytd, pytd } = row
   if (isUnknown(row) || row.isAlone) return null
-  // Decided by the rounded percentage that shows beside it: +0% is no decline.
+  // The rounded percentage decides, because it is shown beside the row: +0% must not count as a decline.
   if (ytd > 0) return pytd > 0 ? (pct(ytd, pytd)! >= 0 ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }

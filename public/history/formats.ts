@@ -29,7 +29,7 @@ export function pctCell(change: number | null): Markup {
 /** A date in US order, as in 9/1/2026; nothing for no date. */
 export const usD = (date: string | null | undefined): string => (date ? usDay(date) : '')
 
-/** 9/1, with its year where that is another one: 9/1/25. */
+/** A day of this year as 9/1, and of another year as 9/1/25. */
 export function usMD(date: string): string {
   const [month, day, year] = usDay(date).split('/')
   return `${month}/${day}${year === rnToday().slice(0, 4) ? '' : `/${year!.slice(2)}`}`

@@ -19,7 +19,7 @@ function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
   return new Map([...balance].map(([territory, more]) => [territory, more > 0 ? 'independent' : 'dealership']))
 }
 
-/** Puts these months in place of those that were merged before. */
+/** Adds what stores bought on this system's own documents to the history, in place of what was added before. */
 export function mergeLive(stores: LiveStore[]): void {
   for (const [key, dealer] of page.DEALERS) if (dealer.isLiveOnly) page.DEALERS.delete(key)
 
@@ -37,7 +37,7 @@ export function mergeLive(stores: LiveStore[]): void {
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
     const name = account_name || '(account)'
-    // The old sheets may have another store by that name.
+    // The old runsheets may have another store with the same name.
     const isTaken = !!page.DEALERS.get(dealerKey(terr, name))?.account_id
     const key = dealerKey(terr, isTaken ? account_id : name)
     const dealer: Dealer = page.DEALERS.get(key) ?? {

@@ -29,7 +29,7 @@ async function readLive(withTest: boolean) {
   return { data, error, FULL_TO }
 }
 
-/** Call it after rows were read. */
+/** Lists the years that the history has rows for. Call this function after rows were read. */
 function updateYears(): void {
   const years = [...page.PURCHASES, ...page.SALES].map(({ year }) => year)
   page.YEARS = [...new Set(years)].sort((a, b) => b - a)

@@ -1,4 +1,4 @@
-// What every card of one drawing is made from.
+// The figures that all cards of the report are drawn from.
 import { activeMonths, addUp, inScope, monthsOf, rowForDealer, scopedDealers, type Ranked } from './figures.ts'
 import { chosen } from './state.ts'
 
@@ -13,9 +13,9 @@ export interface Report {
   prev2: number[]
   /** Every dealer in scope. */
   rows: Ranked[]
-  /** Of one of the dealers shown, the year's documents were not read here. */
+  /** Whether the year's documents of a dealer in the report were not read. */
   isUnread: boolean
-  /** The same for the year before. */
+  /** Whether a dealer's documents of the year before were not read. */
   isUnreadBefore: boolean
 }
 

@@ -83,7 +83,7 @@ export function purchaseRows(
   return [...years.values()]
 }
 
-/** `dealers`: their present names and territories. */
+/** What dealers sold, as a row for each product and year. `dealers`: their present names and territories. */
 export const salesRows = (
   sellers: Seller[],
   reportAs: Map<string, string>,

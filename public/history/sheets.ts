@@ -26,7 +26,7 @@ function addDealer(dealer: Dealer): Dealer {
   return dealer
 }
 
-/** What dealers bought, in the order of the history. */
+/** Takes over what dealers bought, in place of what was read before. */
 export function takePurchases(buyers: Buyer[]): void {
   takeCodes(buyers)
   page.DEALERS = new Map()
@@ -44,7 +44,10 @@ export function takePurchases(buyers: Buyer[]): void {
   })
 }
 
-/** Takes over what dealers sold. Some are known by that alone, and a store's documents may belong to one of them, so these are merged again. */
+/**
+ * Takes over what dealers sold. Some dealers are only known from their sales, and a store's documents may belong to one of them. So the documents are
+ * added to the history again.
+ */
 export function takeSales(sellers: Seller[], reportAs: Map<string, string>): void {
   mergeLive([])
   for (const [code, territory_id, name, account_id, , called] of sellers) {

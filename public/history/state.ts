@@ -20,9 +20,9 @@ interface YearRow {
 
 /** What a dealer bought in a year, without the incentive. */
 export interface PurchaseRow extends YearRow {
-  /** How often somebody called there, month by month. */
+  /** How often somebody called on the dealer, month by month. */
   visits: number[]
-  /** From this system's own documents. */
+  /** Whether the purchases are known from this system's own documents. */
   isLive: boolean
 }
 
@@ -33,9 +33,9 @@ export interface SalesRow extends YearRow {
   product: string
   product_code: string | null
   product_name: string | null
-  /** The months as the sheet has them. */
+  /** The months as the old runsheet has them, before a price was corrected. */
   monthly: number[]
-  /** The year as the sheet has it. */
+  /** The sum of the year as the old runsheet has it. */
   total: number
   /** The price of one service; null where nobody counted the services. */
   price: number | null
@@ -49,16 +49,16 @@ export interface Dealer {
   name: string
   terr: string | null
   territory_id: string | null
-  /** The account it was matched with. */
+  /** The account that the dealer was matched with. */
   account_id: string | null
   segment: Segment | null
   manufacturer: string | null
   dealer_group: string | null
-  /** Known from this system's own documents alone. */
+  /** Whether the dealer is known from this system's own documents alone. */
   isLiveOnly?: true
   /** The last year on the old runsheets. From then on this system's own documents continue the history. */
   sheetsTo?: number
-  /** Others look after it, and this login doesn't read its documents. */
+  /** Whether other people look after this dealer, so that this login doesn't read its documents. */
   isFar?: true
 }
 
@@ -68,17 +68,17 @@ type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
   /**
-   * Fixed as long as the page is open. `report`: everything, from all territories down to one product. `store`: a store's own login on one store.
-   * `rep`: the same page of one account, for those who look after it. `stores`: all that a store's login oversees.
+   * Which view the page shows, fixed as long as it is open. `report`: everything, from all territories down to one product. `store`: a store's own
+   * login on one store. `rep`: the same page of one account, for those who look after it. `stores`: all that a store's login oversees.
    */
   VIEW: 'report' as 'report' | 'store' | 'rep' | 'stores',
   /** The account shown, in the views of one store. */
   STORE: null as string | null,
   /** The stores that a store's login may see, or the one account. */
   STORES: [] as Store[],
-  /** The store shown is the login's own: only then may it write. */
+  /** Whether the store shown is the login's own store. Only then may the login write. */
   HOME: false,
-  /** The key of the dealer matched with that store. */
+  /** The key of the dealer that was matched with the store shown. */
   MINE: null as string | null,
 
   TERRS: [] as Territory[],
@@ -86,15 +86,15 @@ export const nothingRead = () => ({
   SALES: [] as SalesRow[],
   /** Whether what dealers sold was ever read, and why the last attempt failed. It is read after the first drawing. */
   SOLD: { isRead: false, error: null as string | null },
-  /** By key, in the order in which the history names them. */
+  /** The dealers by their keys, in the order in which the history names them. */
   DEALERS: new Map<string, Dealer>(),
-  /** Newest first. */
+  /** The years that there are figures for, the newest first. */
   YEARS: [] as number[],
   /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
   CORRECTIONS: null as Map<string, Correction> | null,
   /** Whether this login reads a dealer's documents; null if it reads everybody's, or if that is not known. */
   REACHES: null as ((dealer: Dealer) => boolean) | null,
-  /** The history is that of every territory, not only of this login's own. */
+  /** Whether the history covers every territory, and not only those of this login. */
   EVERYWHERE: true,
   /** This system's own documents: what stores bought on them, and how many there are; whether they were ever read, and why the last try failed. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },

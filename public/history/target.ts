@@ -9,7 +9,7 @@ export interface Target {
   dir?: Direction | null
 }
 
-/** For an element of class `click`. */
+/** The attributes by which a press on an element leads to `target`. The element needs the class `click`. */
 export const drillAttr = (target: Target): Markup =>
   html`${Object.entries(target).map(([what, value]) => value && html` data-${what}="${value}"`)}`
 

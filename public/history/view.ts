@@ -62,7 +62,7 @@ const subs = {
 }
 
 export function drawNav({ role, territory_id }: Partial<Profile>): void {
-  // The people of a store have this page alone.
+  // People who work at a store have no other page than this one and Help.
   if (isOfStore(role)) draw(document.querySelector('nav')!, html`<a href="help.html">Help</a>`)
   else rnNav('dashboard.html', role, null, territory_id)
 }
@@ -70,7 +70,7 @@ export function drawNav({ role, territory_id }: Partial<Profile>): void {
 /** Draws what stays the same as long as the page is open. */
 export function drawView({ role, dealer_id }: Partial<Profile>): void {
   const isAlone = isStorePage()
-  // Each rung of the report begins at its top. On a store's page, Back returns to where the reader was.
+  // In the report, Back leads to the top of the page. On a store's page it leads to where the reader had scrolled.
   history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
   // People at a store are measured by what it sold. Those who look after many stores go by what was invoiced.
   chosen.metric = isAlone ? 'revenue' : 'purchases'

@@ -20,7 +20,7 @@ export interface PricePlan {
   changed: number
   brandNew: number
   unchanged: number
-  /** Parts that have a price now and none from then on, each with its list. */
+  /** Parts that have a price now and would have none after the import, each with its list. */
   ended: string[]
   /** Parts that lose a spiff or an incentive that they have now, each with its list. */
   unpaid: string[]

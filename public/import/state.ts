@@ -16,7 +16,7 @@ export const page = {
   TAB_OFF: new Set<string>(),
   /** What somebody has chosen for new part numbers that resemble one on file (`preview/twins.ts`): that part, or a part of its own. */
   MEANT: new Map<string, string>(),
-  /** Parts that the tab of corporate prices lacks are no longer the manufacturer's: stores are billed for them from now on. */
+  /** Whether parts that the tab of corporate prices lacks are no longer the manufacturer's. Stores are then billed for them. */
   UNTAGS: false,
   TABS: [] as Tab[],
   LISTS_ON_FILE: [] as string[],
@@ -27,5 +27,5 @@ export const page = {
   IN_FORCE: null as { day: string; prices: InForce[] } | null,
 }
 
-/** `workbook`: another one is in hand, or was read with other choices. */
+/** `workbook`: another workbook was read, or the same one with other choices. */
 export const { changed, whenChanged } = changes<'workbook'>()

@@ -8,7 +8,10 @@ import { loadLetterhead } from './letterhead.ts'
 import { listRead, load } from './list/read.ts'
 import { page, show } from './state.ts'
 
-/** Without the territories, nobody can say whose documents to list. The page says so, and loads again when the signal is back. */
+/**
+ * Says that the territories could not be read, without which the page can't tell whose documents to list. Loads the page again when the signal is
+ * back.
+ */
 function startLater(why: string): void {
   $('listEmpty').hidden = false
   $('listEmpty').textContent = `Could not load: ${why}`
@@ -19,8 +22,8 @@ function startLater(why: string): void {
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (!isForReps(role, html`Invoices are for reps and distributor admins. ${yourLogin(role)}`)) return
-  // Undo is offered for a short time only. It is checked before anything is read, because a slow line is not the rep's fault. `rnUndoTake` also ends
-  // the offer, so that it works once.
+  // After Submit, the rep may press Undo for a short time. Whether that time is over is checked before anything is read, so that a slow line doesn't
+  // use it up. `rnUndoTake` also ends the offer, so that it works once.
   const undo = rnParam('undo')
   const mayUndo = !!undo && rnUndoTake(undo)
   const wanted = rnParam('t') ?? territory_id

@@ -7,7 +7,7 @@ import { page, type Doc } from './state.ts'
 
 const isArrived = () => !page.ORIGIN_SPENT && !!page.SHOWING && page.SHOWING.id === page.ARRIVED_I
 
-/** Where the call of the document on screen began, if the page came from there with this document. */
+/** The page from which the rep opened the call. Null unless the document on screen is the one that this page was opened with. */
 export const originUrl = (): string | null => (isArrived() ? rnReturnUrl() : null)
 
 export function toList(): void {

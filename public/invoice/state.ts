@@ -58,7 +58,10 @@ export const page = {
   ARRIVED_I: rnParam('i'),
   ARRIVED_VISIT_ID: undefined as string | null | undefined,
   ARRIVED_VISIT: visitPage(rnParam('v')),
-  /** Only that document has a way back to where the call was opened from. After the list was shown, it has none either. */
+  /**
+   * Whether the rep has gone to the list since the page was loaded. Until then, the document `ARRIVED_I` leads back to the page where its call was
+   * opened.
+   */
   ORIGIN_SPENT: false,
 }
 

@@ -31,11 +31,11 @@ export interface OrderLine {
   /** The units in a case; null where that isn't known. */
   cq: number | null
   oem: boolean
-  /** Where it is going: a week and a territory, with the units. */
+  /** How many units go where: the keys name a week and a territory. */
   terr: Map<string, number>
   /** The units that each of the three weeks adds. */
   wk: [number, number, number]
-  /** The units for all three weeks. That is less than the sum of `wk` where a call moves. */
+  /** The units for all three weeks. That may be less than the sum of `wk`: a week that lowers the need counts here, but as nothing in `wk`. */
   horizon: number
   /** The units of approved special orders. `specials` also has those that wait for approval and those that have arrived. */
   special: number
@@ -58,7 +58,7 @@ export interface OrderInputs {
   specials: Special[]
   /** What the warehouse holds, by the parts' keys. */
   shelf: Map<string, number>
-  /** All of it could be read. */
+  /** Whether all of this could be read. */
   isWhole: boolean
 }
 
@@ -76,7 +76,7 @@ function lacking({ committed, forecast, on_hand }: Demand): number {
   return Math.max(0, committed - have) + Math.max(0, forecast - Math.max(0, have - committed))
 }
 
-/** The catalogue's own spelling, where the order knows its product. */
+/** The part number as the catalogue spells it, if the special order names its product. */
 export const partOf = ({ product_id, part_no }: Special): string =>
   RN_CANON_ROWS?.find(({ id }) => id === product_id)?.part_no ?? part_no
 

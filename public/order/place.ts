@@ -68,7 +68,7 @@ async function wasPlacedBefore(): Promise<boolean> {
 
 async function place(): Promise<void> {
   if (await wasPlacedBefore()) return
-  // Taken before the question: the lines may change while it is open, but what it asked about is what is placed.
+  // The lines are taken before the question. They may change while it is open, and the order has to be the one that it asked about.
   const [lines, typed] = [linesToBuy(), typedLines()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
   const specialsBought = page.SOS.filter(

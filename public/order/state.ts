@@ -1,4 +1,4 @@
-// What the stock order's page knows: what every territory lacks, and what somebody has made of it.
+// What the stock order's page knows: what every territory lacks, and the quantities that somebody has typed.
 import { padding } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import type { OrderLine, Special } from './lines.ts'
@@ -7,15 +7,15 @@ import { weeks } from './weeks.ts'
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as { id: string; name: string }[],
-  /** Null where none is set up. */
+  /** The warehouse; null if none is set up. */
   WH: null as { id: string; name: string } | null,
   WEEKS: weeks(),
 
   /** Sorted by part number. */
   LINES: [] as OrderLine[],
-  /** The special orders that were read with them, less those placed since. */
+  /** The special orders that were read with the lines, less those that were ordered since. */
   SOS: [] as Special[],
-  /** The name of the padding that the lines were computed with. */
+  /** How generously the lines were computed, as the slider names it: Lean or Padded, for instance. */
   STOP: '',
   /** What the warehouse holds could not be read. */
   noShelf: false,

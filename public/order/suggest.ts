@@ -61,7 +61,7 @@ async function read() {
 
 type Read = Awaited<ReturnType<typeof read>>
 
-/** What could not be read, in words that follow the outcome. */
+/** Says what could not be read, in words that follow the message on the new lines. */
 function failures({ territories, noSpecials, noShelf }: Read): string {
   const unasked = territories.filter(({ error }) => error)
   return [
@@ -91,7 +91,7 @@ const readAndDraw = newest(read, answer => {
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.
   if (unread && page.LINES.length && territories.every(({ isLost }) => isLost)) return tell('orderMsg', unread.trim())
-  // What was typed while this was under way counts, too.
+  // What was typed while the answer was on its way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
   const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, ahead, typed)
   assign(page, {
@@ -110,7 +110,8 @@ export const suggest = (): Promise<void> => withControlsOff([$<HTMLButtonElement
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
-  // Another padding builds the order again. An empty order waits for the button, unless it is just being built.
+  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again. An empty order waits for the button, unless it is
+  // just being built.
   wirePadding(() => {
     if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
   })

@@ -72,7 +72,7 @@ export function render(): void {
   drawRows($('orderRows'), html`${shown.map(row)}`)
   rnKeypad.claim($('orderRows'))
   $('orderTable').hidden = !page.LINES.length
-  // Not if something could not be read: the message line says so, and the order may only seem to be empty.
+  // The note that there is nothing to order stays hidden if something could not be read: the order may only seem to be empty.
   $('orderEmpty').hidden = page.LINES.length > 0 || !page.isWhole
   $('orderEmpty').textContent = emptyWords()
   totals()

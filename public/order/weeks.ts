@@ -1,4 +1,5 @@
-// The three weeks ahead. Each window begins today: a forecast answers what the calls inside it need, so separate weeks would not add up.
+// The three weeks ahead, each as a span from today to the end of that week. A van's stock is taken off what it needs for a span: with separate weeks,
+// the same stock would be taken off three times.
 import { daysFrom, rnAddDays, rnNextWeekEnd, rnToday } from '../session/index.ts'
 
 export interface Week {

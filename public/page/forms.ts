@@ -42,7 +42,7 @@ export function fillAsOne(form: string, values: Record<string, Value>, whenFille
   if (filled.some(({ box, before }) => valueOf(box) !== before)) return
   const inUse = filled.find(({ box }) => box === document.activeElement)?.box
   if (inUse && boxes.some(({ box, value }) => valueOf(box) !== value)) {
-    // If the form was filled again or saved meanwhile, these values are outdated.
+    // If the form was filled again or saved before the person leaves the box, these values are outdated.
     inUse.onblur = () => {
       inUse.onblur = null
       if (boxes.every(({ place, before }) => lastValues.get(place) === before)) fillAsOne(form, values, whenFilled)

@@ -21,7 +21,10 @@ export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due
   return { brought, due }
 }
 
-/** For the window to sign in, after the invoice's total: what was taken before. `over`: the invoices that this exceeds, each with its credit. */
+/**
+ * The words that follow the invoice's total when a store signs: the money that was taken before. `over`: the invoices that this money exceeds, each
+ * with its credit.
+ */
 export const beforeWords = (payments: Taken[], over: [invoice: string, credit: number][] = []): string =>
   payments.length
     ? ` Taken before: ${payments.map(inFull).join(', ')}.${over

@@ -3,7 +3,7 @@ import { $ } from '../theme/index.ts'
 
 /** `wrap`: the id of the element that holds the button and, after it, the menu. Answers a function that closes the menu. */
 export function moreMenu(wrap: string): () => void {
-  // Found once, because `$` throws later if a card that says what could not be read has replaced it.
+  // Found only once: a card that says what could not be read may replace the menu later, and `$` would throw then.
   const host = $(wrap)
   const [button, menu] = host.children as unknown as [HTMLButtonElement, HTMLElement]
   const open = (on: boolean) => {
@@ -20,7 +20,7 @@ export function moreMenu(wrap: string): () => void {
   addEventListener('resize', () => menu.hidden || open(true))
   // The button takes the focus first: a dialog that an entry opens gives it back there, since the entry itself is hidden again.
   menu.addEventListener('click', () => button.focus({ preventScroll: true }), true)
-  // An entry's own act starts first.
+  // The menu closes only once the act of the pressed entry has started.
   menu.addEventListener('click', () => queueMicrotask(() => open(false)))
   document.addEventListener('click', ({ target }) => {
     if (!host.contains(target as Node)) open(false)

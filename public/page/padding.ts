@@ -1,4 +1,5 @@
-// The slider that scales how much Suggest allows for what the next calls usually take. What somebody has ordered is never scaled.
+// The slider that says how generous the button Suggest is: it scales the amount for what the next calls usually take. What somebody has ordered is
+// never scaled.
 import { $, device } from '../theme/index.ts'
 import { boxOf } from './controls.ts'
 

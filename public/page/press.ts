@@ -11,7 +11,9 @@ export function afterPress(row: Element, act: () => void): void {
   else act()
 }
 
-/** Runs what has waited, except for the row that was pressed: its own button comes first, and its turn is after that, if it is still there. */
+/**
+ * Runs what has waited, except in the row that was pressed. There the press is handled first, and the rest runs after it, if the row is still there.
+ */
 function settle(pressed: Node | null): void {
   const ready = waiting.filter(({ row }) => !row.contains(pressed))
   waiting = waiting.filter(one => !ready.includes(one))

@@ -8,7 +8,7 @@ export interface LongList<T> {
   redraw: (row: T, stays: boolean) => void
   /** The row after this one, in the list's present order. */
   rowAfter: (id: string | undefined) => T | undefined
-  /** Its element, if it is in the page. */
+  /** The element of a row, if it is in the page. */
   rowWith: (id: string | undefined) => HTMLElement | null
   /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */
   edgesOf: (id: string | undefined) => { top: number; bottom: number } | null

@@ -12,7 +12,10 @@ const fieldsOf = (form: string) => $(form).querySelector('fieldset')!
 export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
   fieldsOf(form).disabled || readings.every(isLive)
 
-/** Opens a form once all readings are live: else saving its empty boxes would clear the settings. `closed`: why this person may never change them. */
+/**
+ * Opens a form once the backend itself has answered all readings: else saving its empty boxes would clear the settings. `closed`: why this person may
+ * never change them.
+ */
 export function allowSave(form: string, closed: string | false, ...readings: ReadResult[]): void {
   const fields = fieldsOf(form)
   if (!fields.disabled) return

@@ -1,4 +1,5 @@
-// What every window to sign in has: the pad, the signer's name, the store's people to tap, and a message. Its markup includes `parts/sign.html`.
+// What every dialog has in which a store signs: the pad, the signer's name, the store's people to tap, and a message. Its markup includes
+// `parts/sign.html`.
 import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
 import { mayLeave, rnSignerChips, rnSignPad } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
@@ -12,13 +13,13 @@ export interface SignBox {
   begin: (name: string | null, people?: Signer[] | string) => void
   /** The signer's name, as it is in its box. */
   signer: () => string | null
-  /** The signature to save; null when something is missing, which the window then says. */
+  /** The signature to save; null when something is missing, which the dialog then says. */
   ink: (how: 'pad' | 'paper') => InkToSave | null
   /** Says why nothing was saved. With a `status` of 0 nothing answered, and the drawing waits for the signal. */
   refuse: (words: string, status: number) => void
   /** Asks before a drawn signature is lost. */
   mayDiscard: () => Promise<boolean>
-  /** Asks before Escape or Back closes the window: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
+  /** Asks before Escape or Back closes the dialog: a hand that signs may brush the edge of the screen, and the device takes that for Back. */
   mayLeave: typeof mayLeave
 }
 

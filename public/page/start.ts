@@ -23,7 +23,7 @@ import { followViews } from './titles.ts'
 export interface PageStart {
   /** What the sign-in card calls the page; the home page's own card names none. */
   name?: string
-  /** The page's record. `me` is the person who is signed in. */
+  /** The page's record. `ME` is the person who is signed in. */
   page: { ME: Partial<Profile> | null }
   /** Draws the page for the person who has come in. */
   open: (me: Partial<Profile>, session: Session) => unknown

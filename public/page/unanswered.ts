@@ -3,7 +3,7 @@
 import { tellsOutcome } from '../data/index.ts'
 import { device } from '../theme/index.ts'
 
-/** The same ids for this page alone, for a device that can't store anything. */
+/** The ids of the acts that this page has sent, for a device that can't store anything. */
 const here = new Map<string, string>()
 const keyOf = (act: string) => `rn.unheard.${act}`
 

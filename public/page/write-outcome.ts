@@ -38,8 +38,8 @@ export async function deleteRefusal(
 }
 
 /**
- * For a change, which was done, too, if its answer was lost, or if the browser sent it twice and the second request met no row. `readChanged` reads the
- * rows that are as the change wanted them.
+ * Corrects the answer to a change. The change was made, too, if its answer was lost, or if the browser sent it twice and the second request found
+ * nothing left to change. `readChanged` reads the rows that are as the change wanted them.
  */
 export async function confirmChange<A extends Answer>(answer: A, readChanged: () => PromiseLike<A>): Promise<A> {
   if (tellsOutcome(answer) && (answer.error || answer.data?.length)) return answer

@@ -40,7 +40,7 @@ function fixColumns({ tHead, offsetWidth }: HTMLTableElement): void {
   for (const [i, { style }] of cells.entries()) style.width = `${shares[i]!.toFixed(2)}%`
 }
 
-/** Breaks each document that takes several sheets. The first one says how many there are. */
+/** Breaks each document that takes several sheets. Its first sheet says how many there are. */
 export function breakSheets(paper: HTMLElement, room = height): void {
   const stage = document.createElement('div')
   stage.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
@@ -58,7 +58,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     dataset.sheets = '1 of 2'
     fixColumns(table)
     let count = 1
-    /** Begins a new sheet at each part that doesn't fit on the last one. Everything from `end` to `last` stays together. */
+    /** Begins a new sheet at each part that doesn't fit on the last one, by calling `goOn`. Everything from `end` to `last` stays together. */
     const breakBefore = <Part extends Element>(
       parts: Part[],
       end: Part,

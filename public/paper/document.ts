@@ -56,7 +56,7 @@ export interface PaperLine {
   part_no?: Text
   description?: Text
   unit?: Text
-  /** Below zero for what came back. */
+  /** Below zero for goods that came back. */
   qty?: Figure
   /** What was ordered, where less went out. */
   qty_asked?: Figure

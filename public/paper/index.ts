@@ -26,7 +26,7 @@ export const rnPaperHtml = (
   opts: PaperOptions = {},
 ): Markup => (isReceipt(inv) ? receipt(inv, dist ?? {}) : sheet(inv, lines ?? [], dist ?? {}, opts))
 
-// Tests of the rules import this without a page.
+// Tests import this file without a page: then there is no `document`.
 if (typeof document !== 'undefined') {
   Object.assign(window, { rnPaperHtml, rnPaperStyle, rnPrintPrep })
   addEventListener('beforeprint', rnPrintPrep)

@@ -91,7 +91,7 @@ function fittings({ fittings_complete: complete, fittings_missing: missing }: Pa
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** `name`: what each further sheet is headed with. */
+/** `name`: the heading of the table on each further sheet. */
 export function linesTable(lines: PaperLine[], face: Face, name: unknown): Markup {
   const columns =
     face.name === 'agreement' ? loanColumns(face) : face.name === 'return' ? returnColumns : goodsColumns(face)

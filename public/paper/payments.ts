@@ -24,7 +24,7 @@ export const paidWith = (
   ...(payments && { payments }),
 })
 
-/** Lays payments and the way to pay onto the documents themselves. Without an answer they have no `payments`. */
+/** Adds to each document its payments and its way to pay. If the payments could not be read, the documents have no `payments`. */
 export async function rnPaperPayments<Doc extends Payable>(
   client: Client,
   docs: (Doc | null | undefined)[],

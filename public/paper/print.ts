@@ -3,7 +3,7 @@ import { afterPrint } from '../theme/index.ts'
 import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
-/** Removes the marks at the next tap. Null when there are none. */
+/** Removes the marks that `rnPrintPrep` has set, at the next tap or key. Null when there are none. */
 let unmark: (() => void) | null = null
 
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0

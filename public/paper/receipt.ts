@@ -1,4 +1,4 @@
-// The receipt for money that is not against a document.
+// The receipt for a payment that belongs to no document.
 import { html, type Markup } from '../theme/index.ts'
 import { cityLine, framed, mono, party, type Letterhead } from './letterhead.ts'
 import { rnpDate, rnpMoney, rnpPayWord } from './words.ts'
@@ -10,7 +10,7 @@ export interface Receipt {
   method: string
   amount: number | string
   reference?: Text
-  /** What it is applied to. */
+  /** What the payment is applied to. */
   notes?: Text
   received_on: string
   received_by_name?: Text

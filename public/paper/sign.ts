@@ -1,4 +1,4 @@
-// Where the paper is signed.
+// Draws the part of a sheet where people sign.
 import { rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument } from './document.ts'

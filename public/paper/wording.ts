@@ -49,7 +49,7 @@ export function breakLike(shown: Element, broken: Element): void {
   if (wording) wordingOf(shown)!.replaceWith(wording)
 }
 
-/** Undoes the breaks. */
+/** Puts the wording of an agreement into one piece again. */
 export function joinWording(sheet: Element): void {
   const wording = wordingOf(sheet)
   if (!wording) return

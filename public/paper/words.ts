@@ -8,7 +8,7 @@ export const figure = (value: Figure): number => Number(value) || 0
 
 export const rnpMoney = (amount: Figure): string => money(amount)
 
-/** Rearranged as text: no time zone can move the day. */
+/** The date is rearranged as text, so that no time zone can move the day. */
 export const rnpDate = (date: string | null | undefined): string =>
   (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
 

@@ -5,7 +5,7 @@ import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts
 import { device, parsed, type Markup } from '../theme/index.ts'
 
 interface Pack {
-  /** In the order of the list that the printed copies are sorted by. */
+  /** The documents to print, in the order in which the check-in sheet lists them. */
   ids: string[]
   /** The check-in sheet's address. */
   from?: string
@@ -19,7 +19,7 @@ export function takePack(): Partial<Pack> {
   return pack ?? {}
 }
 
-/** Reads some of the documents. Without all lines there are none: half a document would pass for a whole one. */
+/** Reads some of the documents. If not all lines can be read, it answers none: half a document would pass for a whole one. */
 async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines: Row<'rn_invoice_lines'>[] }[]> {
   const [docs, lines] = await Promise.all([
     client.from('rn_invoices').select('*').in('id', ids),

@@ -42,7 +42,7 @@ export function useTerritory({ accounts, roster }: Read): void {
   build()
 }
 
-/** Reads another territory. What the screen shows belongs to the one before, and goes first. */
+/** Reads another territory. The screen is cleared first, because it still shows the territory before. */
 export const loadTerritory = newest(
   (territory: string) => {
     page.TERR = null

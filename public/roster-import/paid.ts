@@ -36,11 +36,11 @@ export interface Gathered {
   inContacts: number
   /** Payments with a number that looks like a social security number where the payout account goes. */
   ssns: number
-  /** The names on payments with anything else there that can't be a payout account. */
+  /** The names on payments with something else in place of the payout account. */
   others: string[]
   /** The names on payments that have come back. */
   returned: string[]
-  /** Where nobody can tell which payments have come back: the names on those above zero, and on those below it. */
+  /** If nobody can tell which payments have come back: the names on payments above zero, and on those below it. Else null. */
   unclear: { above: string[]; below: string[] } | null
   undated: number
   /** Dates and amounts that can't be read, each with the person's name. */
@@ -96,8 +96,8 @@ function sideOf({ amount }: Line): Side | 'unread' | null {
 }
 
 /**
- * The side of the payouts; those on the other side have come back. All tabs are looked at together, because returned payments may have one of their
- * own. Null where some amounts are above zero, but not most: either the bank writes payouts below it, or most of them have come back.
+ * On which side of zero the payouts are. Payments on the other side have come back. All tabs are looked at together, because returned payments may be
+ * on a tab of their own. Null if some amounts are above zero, but not most: either the bank writes payouts below zero, or most have come back.
  */
 function payoutsIn(lines: Line[]): Side | null {
   const on = (side: Side) => lines.filter(line => sideOf(line) === side).length
@@ -119,8 +119,8 @@ function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, na
 }
 
 /**
- * Everybody paid since a day, or ever, in the order in which the sheet first names them. `chosen`: the side of the payouts, as somebody has said, for a
- * sheet that doesn't tell.
+ * Everybody paid since a day, or ever, in the order in which the sheet first names them. `chosen`: on which side of zero the payouts are, as somebody
+ * has said for a sheet that doesn't tell.
  */
 export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): Gathered {
   const found = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }

@@ -27,5 +27,5 @@ export const page = {
   PLAN: [] as Entry[],
 }
 
-/** `paid`: the list of people who were paid is another one. `plan`: something else would happen to them. */
+/** `paid`: the list of people who were paid has changed. `plan`: what would happen to them has changed. */
 export const { changed, whenChanged } = changes<'paid' | 'plan'>()

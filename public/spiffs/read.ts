@@ -1,4 +1,4 @@
-// The requests for a week's payouts.
+// The queries that read a week's payouts.
 import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
@@ -46,7 +46,7 @@ export async function readCopies(
   return { data: (data ?? []) as unknown as Copied[], error, statusText }
 }
 
-/** The cash that is claimed with this week's check-in, one territory's or everybody's. */
+/** The cash that reps claim back with this week's check-in: of one territory, or of all that the login may see. */
 export async function readCash(
   client: Client,
   week: string,

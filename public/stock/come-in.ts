@@ -18,7 +18,7 @@ import { loadProducts } from './parts.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
-/** What is read besides the stock on hand: all that waits, and special orders. These are read even if the territory has no van. */
+/** Functions that read the other cards of the page: waiting loads, transfers and stock orders, and special orders. They run without a van, too. */
 const otherReads: (() => unknown)[] = []
 export const alsoRead = (read: () => unknown): void => void otherReads.push(read)
 
@@ -60,7 +60,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
     client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle(),
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
   ])
-  // Settled before the page is shown, because this button pushes the others aside.
+  // Whether this button shows is decided before the page appears, because it pushes the others aside.
   $('orderLink').hidden = mayOrder.data !== true
   page.LOC = data
   drawHead(

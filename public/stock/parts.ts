@@ -7,7 +7,7 @@ interface Product {
   id: string
   part_no: string
   part_short: string
-  /** Of the container, not of the service that it is for. */
+  /** The catalogue's description of the part, or else its category. */
   name: string
   contains: string
   /** The number that it is billed under. */
@@ -33,7 +33,7 @@ type Spelled = Pick<
 >
 
 let layers = partLayers<Product>([])
-/** A shelf's words for parts that the catalogue has no name for. */
+/** What stores' shelves call the parts that have no name in the catalogue, by the parts' keys. */
 export const LABEL = new Map<string, string>()
 
 const productOf = ({
@@ -97,7 +97,7 @@ export const isOemPart = (part: string): boolean => !!oemOf(part)
 export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
   caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty
 
-/** By billing number, as text: the last digits are a container's size, and a product's sizes belong together. */
+/** Sorts parts by billing number, as text: the last digits are a container's size, and a product's sizes belong together. */
 export const byBill = (a: { part_no: string }, b: { part_no: string }): number => {
   const [one, other] = [billOf(a.part_no), billOf(b.part_no)]
   return one < other ? -1 : one > other ? 1 : 0

@@ -23,7 +23,7 @@ type StockLevel = Pick<Row<'rn_van_par'>, 'part_no' | 'par'>
 export type CountMode = 'count' | 'transfer' | 'receive' | 'order'
 
 export interface CountRow {
-  /** The line of the stock order, while one is received. */
+  /** While a stock order is received: the id of its line. */
   id?: string
   /** As the ledger spells it. */
   part_no: string
@@ -38,7 +38,7 @@ export interface CountRow {
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
-  /** The warehouse that the address names: then the page is about that, and no territory. */
+  /** The id of the warehouse, if the page's address names one. The page then shows its stock, and not that of a van. */
   WH: rnParam('w'),
   LOC: null as Location | null,
   /** Set when the distributor has called a count of this van. */
@@ -50,7 +50,7 @@ export const page = {
   HAND: [] as OnHand[],
   /** Why the last reading of `HAND` failed, if it did. The rows are then those of an earlier one. */
   UNREAD: '',
-  /** On board, and what a full van carries, by the parts' keys. */
+  /** How many of each part are on board, and the stock levels, both by the parts' keys. */
   VANQTY: new Map<string, number>(),
   PAR: new Map<string, StockLevel>(),
   /** Whether the list shows all that the van has ever carried, not only what it holds. */

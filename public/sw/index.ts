@@ -18,7 +18,7 @@ const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
-  // Without a whole version it is not installed: the next page tries again, and the worker that was there goes on.
+  // Without a whole version this worker isn't installed: the next page tries again, and the old worker goes on.
   event.waitUntil(latest().then(installVersion))
 })
 
@@ -74,7 +74,7 @@ async function download(version: Version | null): Promise<void> {
   }
 }
 
-/** How long a page that the device has waits for the server. After one wait in vain it is less. */
+/** How long a page waits for the server if the device has a copy of it. After one wait in vain it is less. */
 const serverWait = () => (RN_STALE ? 1000 : 3000)
 
 /** How long a page waits for a newer version. That is enough with a good signal; with a bad one the page opens as it was. */

@@ -20,7 +20,7 @@ const silence = 15_000
 
 const openCache = () => caches.open(RN_CACHE)
 
-/** The one in use comes first. */
+/** The versions on this device; the one in use comes first. */
 const versions = async (): Promise<Kept[]> => (await (await openCache()).match('versions'))?.json() ?? []
 
 const storeVersions = async (kept: Kept[]) => (await openCache()).put('versions', new Response(JSON.stringify(kept)))
@@ -72,7 +72,7 @@ async function fetchWhole(name: string, mark = ''): Promise<Response> {
 export async function latest(): Promise<Version> {
   const [version, settings] = await Promise.all([fetchWhole('version.json'), fetchWhole('settings.js')])
   const { mark, files } = (await version.json()) as Version
-  // A full device goes on with those that it has.
+  // A full device goes on with the settings that it has.
   await (await openCache()).put('settings.js', settings).catch(() => {})
   return { mark, files }
 }

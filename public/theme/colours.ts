@@ -21,7 +21,7 @@ const luminance = (hex: string) => rnRelLum(rnHexToRgb(hex))
 /** The text color for a label on a fill of this color. */
 export const rnInkOn = (hex: string): string => (luminance(hex) > 0.48 ? '#241d10' : '#ffffff')
 
-/** Toward white for an amount above 0, toward black below. */
+/** Mixes a color with white for an `amount` above 0, and with black for one below. */
 export function rnShade(hex: string, amount: number): string {
   const target = amount > 0 ? 255 : 0
   return (

@@ -1,6 +1,6 @@
 // The entries that this script itself adds to the browser's history, so that Back closes a card or a dialog before it leaves the page.
 
-/** Whether an entry is one of these: that of a card that fills the screen has `rnScreen`, that of an overlay `rnLayer`. */
+/** Whether this script has made a history entry. The entry of a card that fills the screen has `rnScreen`, that of an overlay `rnLayer`. */
 export const isOwnEntry = (state: unknown): boolean =>
   typeof state === 'object' && state !== null && ('rnScreen' in state || 'rnLayer' in state)
 
@@ -39,7 +39,10 @@ export function undoBack(): Promise<void> {
 
 export const oweEntry = (): void => void (isEntryOwed = true)
 
-/** Brings back the entry that a Back has used up, unless the card closes, or a question over the card has had it back already. */
+/**
+ * Brings back the card's entry that a Back has used up. Nothing is done if the card closes, or if the entry is already back because a question has
+ * opened over the card.
+ */
 export function settleOwedEntry(closes: boolean): Promise<void> {
   const isDue = isEntryOwed && !closes
   isEntryOwed = false
@@ -58,7 +61,7 @@ const stepBack = () =>
 export const dropLayerEntry = (): Promise<void> =>
   (stepsDone = stepsDone.then(() => (isLayer(history.state) ? stepBack() : undefined)))
 
-/** Removes such entries from before a reload: what they would close is no longer open. */
+/** Removes the entries that this script has added before a reload: the cards and overlays that they would close are no longer open. */
 export function dropOldEntries(): void {
   stepsDone = stepsDone.then(async () => {
     while (isOwnEntry(history.state) && window.navigation?.canGoBack !== false) await stepBack()

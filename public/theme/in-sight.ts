@@ -1,4 +1,4 @@
-// Scrolls what the keyboard has moved to out from under bars that stay in place.
+// When the keyboard moves the focus to something that is covered by a fixed bar, the page scrolls until it shows.
 
 export function* scrollersOf(box: Element): Generator<Element> {
   for (let host = box.parentElement; host && host !== document.body; host = host.parentElement) {

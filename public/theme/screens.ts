@@ -95,7 +95,10 @@ function leave(card: HTMLElement): void {
   }
 }
 
-/** Back has used up the card's entry in the history. It comes back while a question waits: else the next Back could leave the page with its work. */
+/**
+ * Back has used up the card's entry in the history. While a question waits for its answer, the entry is put back. Otherwise the next Back could leave
+ * the page, and its work would be lost.
+ */
 async function closeByBack(card: HTMLElement): Promise<void> {
   oweEntry()
   const answer = mayClose(card)

@@ -73,7 +73,7 @@ function makeHeadingsFocusable(): void {
   for (const cell of heads.flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {
     const isFocusable = cell.hasAttribute('tabindex')
     if (cell.dataset.sort !== undefined || sortsOnClick(cell) === isFocusable) continue
-    // Somebody may have sorted by it already.
+    // The heading by which somebody has sorted already keeps its mark.
     cell.ariaSort = isFocusable ? null : (cell.ariaSort ?? 'none')
     if (isFocusable) cell.removeAttribute('tabindex')
     else cell.tabIndex = 0

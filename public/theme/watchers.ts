@@ -69,7 +69,10 @@ function slideSoon(): void {
 
 const wasHidden = (style: string | null) => !!style?.replace(/\s/g, '').includes('display:none')
 
-/** Lets every other full-window overlay rise: one added to the page, or one whose display is switched on. */
+/**
+ * Lets full-window overlays rise that are no dialogs: when they are added to the page, or when their `display` is switched on. Dialogs rise by the
+ * stylesheet in `motion.ts`.
+ */
 export function watchDialogs(): void {
   new MutationObserver(changes => {
     for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof HTMLElement) rise(node)

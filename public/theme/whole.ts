@@ -1,4 +1,4 @@
-// A list that fits into its card gets the class `whole`, and no scroller of its own: in one, its headings would scroll away with the page.
+// A list that fits into its card gets the class `whole`, and no scroller of its own: inside a scroller, its headings would scroll away with the page.
 const markIfWhole: ResizeObserverCallback = changes => {
   for (const { target } of changes) {
     const isBox = getComputedStyle(target).maxHeight !== 'none'

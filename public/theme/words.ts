@@ -4,7 +4,7 @@ export const counted = (n: number, one: string, many = `${one}s`): string => `${
 /** To begin a sentence with. */
 export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
 
-/** One, another and a third */
+/** Joins a list in words: "A, B and C". */
 export const withAnd = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
 /** The first few, and how many more. */

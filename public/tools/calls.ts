@@ -1,4 +1,4 @@
-// The newest calls, each to be deleted by itself.
+// The newest calls, each with a button that deletes it.
 import { $, html, redraw } from '../theme/index.ts'
 import { askDelete } from './clear.ts'
 import { callsPerPress, showMore } from './load.ts'

@@ -54,7 +54,7 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
   return { ...answer, data: { visits: totOf(calls!, 'n'), documents: totOf(papers!, 'n') } }
 }
 
-/** The kinds whose rows have to be counted. */
+/** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
 const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
 async function count(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
@@ -76,7 +76,7 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   const ifLive = async <T>(reading: Promise<ReadResult & { data: T }>): Promise<T | null> => {
     const answer = await reading
     if (isLive(answer)) return answer.data
-    // A refusal to count comes without words.
+    // If the database refuses to count, its error has no message.
     unread.add(answer.error ? answer.error.message || 'the rows could not be counted' : NO_SIGNAL)
     return null
   }

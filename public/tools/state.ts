@@ -29,7 +29,7 @@ export interface Call {
 export interface Paper {
   id: string
   status: string
-  /** The call that raised it. */
+  /** The call that the document was made on. */
   visit_id: string | null
 }
 

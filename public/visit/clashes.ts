@@ -3,7 +3,7 @@ import { clashNames, rnClashes, type Clash, type ClashingCall } from '../data/in
 import { grouped } from '../theme/index.ts'
 import { page } from './state.ts'
 
-/** count 4 (Gil had 6) */
+/** For instance "count 4 (Gil had 6)": the figure that counts, and the one that gave way. */
 function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   const sentCounts = stands === sent
   const other = (sentCounts ? met : sent) ?? 'none'
@@ -14,7 +14,9 @@ function figureWords({ of, sent, met, stands, by, to }: Clash): string {
   return `${clashNames.get(of)} ${stands ?? 'none'} (${whose} ${other})`
 }
 
-/** Gil has saved this call, too — A: count 4 (Gil had 6), order 8 (Gil had none); B: … Begins with a space, because it follows other words. */
+/**
+ * For instance " Gil also saved this call — A: count 4 (Gil had 6), order 8 (Gil had none)." It begins with a space, because it follows other words.
+ */
 export function clashWords(clashes: Clash[] = []): string {
   if (!clashes.length) return ''
   const { by } = clashes[0]!

@@ -1,5 +1,5 @@
-// Drafts: what a rep has typed on a call and never saved, kept on the device. A draft has the form of a save. When its call is opened again, it is
-// merged into it as a late save would be, and dropped if it changes nothing.
+// Drafts: what a rep has typed on a call and never saved, kept on the device. A draft has the form of a save. When its call is opened again, the
+// draft is merged into the call as a late save would be, and dropped if it changes nothing.
 import {
   figuresOf,
   mergedIntoNewer,
@@ -117,8 +117,8 @@ export function draftFlush(): string | undefined {
 }
 
 /**
- * Writes this sheet's draft again when the rep leaves without saving. The question has promised to keep it, and another tab may have deleted or
- * replaced it.
+ * Writes this sheet's draft again when the rep leaves without saving. The question before leaving has promised to keep it, and another tab may have
+ * deleted or replaced it.
  */
 export function draftKeep(): void {
   if (DRAFT_OWN && page.VISIT) device.write(keyFor(page.VISIT.account_id), DRAFT_OWN.text)
@@ -193,7 +193,8 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
-  // Where `takeOff` has reduced an order because the store has turned goods down, the reduced one counts: it is the last of the possible figures.
+  // Where `takeOffOrder` has reduced an order because the store has turned goods down, the reduced one counts: it is the last of the possible
+  // figures.
   const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
   const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
   const job = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)

@@ -165,7 +165,7 @@ export function wireEvents(): void {
     if (gone?.kind === 'visit-save' && page.VISIT?.known && gone.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined
   })
-  // Other tabs send held work of a store that is only open here, but not while the rep is typing or a customer is signing.
+  // Other tabs may send held work of the store that is open here, but not while the rep is typing or a customer is signing.
   whenChanged(['work'], () => rnWorkOn(isSigning() || sheetDirty() ? page.VISIT!.account_id : null))
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id

@@ -49,7 +49,7 @@ export async function readHistory(account: string, except: string | null): Promi
   const open = others.find(({ status }) => status === 'open')
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const begun = open && readLines(open.id)
-  // In steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
+  // The calls are read in steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
   const answers = await Promise.all(
     steps.map(some =>
       rnFetchAll(() =>

@@ -1,4 +1,4 @@
-// The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
+// The lines of the sheet: the parts on the shelf, what the call has counted and ordered of them, and what is suggested.
 import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
 import { assign } from '../theme/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'

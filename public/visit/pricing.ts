@@ -96,7 +96,7 @@ export async function loadAccountPricing(account: string, lost: Line[] = []): Pr
   // Mostly there are none: most calls order only what is on the shelf.
   const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
   if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
-  // Kept here, because `page` may have another store's prices by the time of the answer.
+  // The map is kept here, because `page` may have another store's prices by the time of the answer.
   const { SUMPRICE } = page
   const list = await readList(account, LIST, others)
   for (const { part_no, product_id } of list ? others : []) {

@@ -51,7 +51,10 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   areRead = [territory, distributor, van, warehouse].every(isLive)
 }
 
-/** Reads what only paper needs: whether the van's count is open, and the van's seal. No view waits for it, so it is read last. */
+/**
+ * Reads what only paper needs: whether the van may be counted now, and its seal, by which paper made without signal names this van. No view waits for
+ * that, so it is read last.
+ */
 export async function loadVanRules(territory_id: string): Promise<void> {
   const [count, seal] = await Promise.all([
     client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),

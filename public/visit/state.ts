@@ -173,7 +173,7 @@ export const page = {
   /** The call's documents as last read, oldest first. `PAPERBY` has the one that bills a part, by the id of its line and by the part's key. */
   PAPER: [] as Paper[],
   PAPERBY: new Map<string, Paper>(),
-  /** The lines of those documents. */
+  /** The lines of the documents in `PAPER`. */
   BILLED: [] as Billed[],
   /** The server's last answer was that this call has no paper, so some may be made without signal. */
   PAPER_LIVE_EMPTY: false,

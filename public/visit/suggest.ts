@@ -20,7 +20,10 @@ export interface Point {
 }
 
 export interface Demand {
-  /** Units sold in the time between two calls, as often as the store is to be called on (`perCycle`), and between two counts (`perCall`). */
+  /**
+   * Units that the store sells from one call to the next: if it is called on as often as it should be (`perCycle`), and from count to count as it
+   * really was (`perCall`).
+   */
   perCycle: number
   perCall: number
 }

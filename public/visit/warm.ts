@@ -131,7 +131,7 @@ async function prepareAll(run: number): Promise<void> {
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     // Stops before new copies push out those of today. The first to go would be what the page itself was opened with, and without that nothing opens.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
-    // Taken before `prepare`, because the list may be read again while that runs.
+    // The state is taken before `prepare`, because the list may be read again while that runs.
     const state = stateOf(id)
     if (!(await prepare(id, mayGoOn).catch(() => false))) return
     warmMark(state)

@@ -1,6 +1,6 @@
 // How this page writes money and moments.
 
-/** $1234.50, without separators; nothing where there is no figure. */
+/** An amount as $1234.50, without separators; empty if there is none. */
 export const usd = (amount: number | string | null | undefined): string =>
   amount === null || amount === undefined || amount === '' ? '' : `$${Number(amount).toFixed(2)}`
 

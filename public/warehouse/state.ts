@@ -8,7 +8,7 @@ import type { Rider } from './load/riders.ts'
 import type { PriceBasis } from './load/value.ts'
 import type { Gone } from './round/gone.ts'
 
-/** A delivery as the round has it: without its ink, which weighs more than everything else together. */
+/** A delivery as the driver's round lists it: without its signature, which is larger than everything else together. */
 export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark' | 'pulled_lines'>
 export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
@@ -57,5 +57,5 @@ export const page = {
   LETTERHEAD: null as Letterhead | null,
 }
 
-/** `queue`: the loads to pull, or what their reps ask; `load`: the one that is open was read; `round`: the deliveries; `drop`: the one that is open. */
+/** `queue`: the loads to pull, or what their reps ask; `load`: the open load; `round`: the deliveries; `drop`: the open delivery. */
 export const { changed, whenChanged } = changes<'queue' | 'load' | 'round' | 'drop'>()

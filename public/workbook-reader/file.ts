@@ -26,7 +26,7 @@ export interface Known {
   today: string
 }
 
-/** One store's card. */
+/** What was read of one store's card, the workbook in which the store was kept. */
 export interface CardReading {
   /** The store's own tab, in a workbook that a chain keeps for several stores; null in any other. */
   store: string | null

@@ -44,7 +44,7 @@ export function accountOf(
   accts: Account[],
   noOf: Map<string, string>,
 ): Account | undefined {
-  /** Both numbers are known, and differ: another store, whatever it is called. */
+  /** Whether an account is another store, whatever its name: both account numbers are known, and differ. */
   const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
   const named = (wanted: string) =>
     accts.filter(account => wanted && norm(account.name) === norm(wanted) && !isOther(account))

@@ -32,7 +32,7 @@ export const isTyped = (cell: CellObject | undefined): boolean => !isBlank(cell)
 export const lastRowOf = (sheet: WorkSheet): number =>
   Math.max(sheet['!data']?.length ?? 0, Number(/\d+$/.exec(sheet['!ref'] ?? '')?.[0] ?? 0))
 
-/** What a figure says; null where there is none. Zero is one. */
+/** A cell's value as a number, also 0; null if the cell is blank or holds anything else. */
 export function figure(value: unknown): number | null {
   const number = value === null || value === undefined || value === '' ? NaN : Number(value)
   return Number.isFinite(number) ? number : null

@@ -15,7 +15,7 @@ export interface Call {
   iso: string
   /** The day on which the call's week ends; empty without one. */
   we: string
-  /** As the card shows it. */
+  /** What messages call it: its date on the card, or its row if the date can't be read. */
   label: string
   /** For a call whose date can't be read: whether it may be this visit. */
   mayBe?: (visit: Dated) => boolean
@@ -26,7 +26,7 @@ const keyOf = (week: string, date: string) => {
   return `${week}|${month}/${day}/${year! % 100}`
 }
 
-/** A call is a date and the week that it is booked under. */
+/** The key by which calls are compared: the date, and the week under which the call is booked. */
 export const callKey = ({ visit_date, week_ending }: Dated): string => keyOf(week_ending || visit_date, visit_date)
 
 /** The key under which a card holds a call, if it does: the week may have been left out there. */

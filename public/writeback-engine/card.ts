@@ -72,7 +72,7 @@ export async function writeCard(
   const grid = readGrid(book)
   if (!grid) return leaveAlone('no Runsheet sheet -- left alone')
   if (grid.isUnclear) return leaveAlone("could not tell where its parts and its calls' dates are -- left alone")
-  // Such a workbook stores its dates as other numbers than those that are written here.
+  // A workbook that counts its days from 1904 stores dates as other numbers than those that are written here.
   if (book.Workbook?.WBProps?.date1904)
     return leaveAlone('could not use its dates, which it counts from 1904 -- left alone')
 

@@ -101,7 +101,7 @@ export function setCached(row: string, reference: string, text: string): string 
   })
 }
 
-/** Shows a column again. One element may hide several, and the others stay hidden. */
+/** Shows a column again. One element may hide several columns, and the others stay hidden. */
 export const unhideCol = (sheet: string, column: number): string =>
   sheet.replace(/<col\s[^>]*\/>/g, element => {
     const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]

@@ -1,4 +1,4 @@
-// Which column holds a part, however either of them is spelled.
+// Finds the column of a part, even if the part's number and the column's heading are spelled differently.
 import type { Heading } from './grid.ts'
 
 export type KeyOf = (part: string) => string

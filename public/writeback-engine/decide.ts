@@ -7,7 +7,7 @@ import { isoToSerial } from './places.ts'
 import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
 
 export interface Rules {
-  /** A call this many days after one on the card is taken for the same, dated differently; 0 takes none for that. */
+  /** A call up to so many days after one on the card is taken for the same call with another date. 0 switches that off. */
   near: number
   canon?: KeyOf | null
 }
@@ -21,7 +21,7 @@ export interface Decision extends Plan {
   hidden: PlannedRow[]
   /** Columns that waited for a part and get one. */
   added: NewColumn[]
-  /** No column is left for another new part. */
+  /** Whether no column is left for another new part. */
   isFull: boolean
 }
 

@@ -3,7 +3,7 @@
 import { attribute } from './cells.ts'
 import { colLet, placeOf, type Place } from './places.ts'
 
-/** Texts, quoted sheets and escaped signs, which are left as they are; then whole words. */
+/** The pieces of a formula: texts, quoted sheet names and escaped signs, which are left as they are; and words, some of which name cells. */
 const pieces = /"[^"]*"|'[^']*'|&quot;.*?&quot;|&\w+;|[\p{L}\p{N}_.$\\?]+/gsu
 const lastColumn = 16_384
 const lastRow = 1_048_576
@@ -34,7 +34,7 @@ export function shifted(formula: string, rows: number, columns: number): string 
 interface Sharer extends Place {
   reference: string
   at: number
-  /** The formula's element, and how that opens. */
+  /** The formula's element, and its opening tag. */
   whole: string
   tag: string
   formula: string

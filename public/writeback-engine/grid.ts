@@ -1,5 +1,5 @@
 // Reads the sheet "Runsheet": a column for each part, and for each call a row of counts, with a row of fills beneath it that were put onto the shelf.
-// All of it is found as the import finds it.
+// Parts and calls are found with the same functions as in the import.
 import { rowsOf, type Cell } from '../session/index.ts'
 import { UNANSWERED } from '../session/workbook/workbook.ts'
 import {
@@ -32,11 +32,11 @@ export interface Places {
   dates: DateColumns
 }
 
-/** As the template has them. */
+/** The places that a card has by its template. */
 export const usualPlaces: Places = { heads: usualHeads, dates: { week: 2, month: 4, day: 5, year: 6 } }
 
 export interface Grid extends Places {
-  /** Nobody can tell where its parts are, or where a date would go. */
+  /** Whether nobody can tell where the card has its parts, or where a date would go. */
   isUnclear: boolean
   headers: Heading[]
   /** The calls on the card, by their keys. */

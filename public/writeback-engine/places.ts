@@ -3,7 +3,7 @@
 const dayMs = 86_400_000
 const EXCEL_EPOCH = Date.UTC(1899, 11, 30)
 
-/** Uses UTC both ways, so that no date moves by a day, wherever the device is. */
+/** The number that a spreadsheet has for a day. Both this and `serialToIso` use UTC, so that no date moves by a day, wherever the device is. */
 export const isoToSerial = (iso: string): number =>
   Math.round(
     (Date.UTC(Number(iso.slice(0, 4)), Number(iso.slice(5, 7)) - 1, Number(iso.slice(8, 10))) - EXCEL_EPOCH) / dayMs,

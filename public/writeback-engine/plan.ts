@@ -96,7 +96,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
   return made
 }
 
-/** What calls that are on the card already still lack there. What somebody has written by hand is never changed. */
+/** The figures that the card still lacks of calls that are on it already. What somebody has written by hand is never changed. */
 export function fillsOf(
   { skipped, missingParts }: Plan,
   { rowsOf, existing }: Grid,
@@ -132,7 +132,7 @@ export function fillsOf(
   })
 }
 
-/** Gives the parts that have no column those that wait for one, in the order in which the calls name the parts. */
+/** Gives parts without a column the columns that still wait for a part, in the order in which the calls name the parts. */
 export function newColumns(
   visits: Visit[],
   { headers, slots }: Pick<Grid, 'headers' | 'slots'>,
@@ -144,7 +144,7 @@ export function newColumns(
     if ((figure(counted) || figure(ordered)) && !cols(part_no))
       names.add(nameOf(canon?.(part_no) || upc(part_no), canon))
   }
-  // With a second column under the same heading, the first one's counts would go there.
+  // A heading that the card has already isn't used again: counts would then go into the new column, and not into the old one.
   for (const name of ['', ...headers.map(({ part }) => upc(part))]) names.delete(name)
   return [...names].slice(0, slots.length).map((name, i) => ({ ...slots[i]!, name }))
 }

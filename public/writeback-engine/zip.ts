@@ -1,4 +1,4 @@
-// Archives byte by byte. What isn't replaced goes over as it was packed, so that a workbook keeps all that nobody here knows how to write.
+// Reads and writes ZIP archives, such as workbooks. Entries that aren't replaced are copied as they were packed, so a workbook keeps them unchanged.
 import { crc32 } from '../session/index.ts'
 
 interface Entry {

@@ -7,7 +7,7 @@ import { showFolder } from './folder.ts'
 import { run } from './run.ts'
 import { page } from './state.ts'
 
-/** People of stores and of the warehouse keep no cards. */
+/** The roles of people who keep no cards (the stores' Excel workbooks): those of stores and of the warehouse. */
 const withoutCards = ['manager', 'advisor', 'parts', 'warehouse_manager', 'driver']
 
 export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {

@@ -40,7 +40,7 @@ const folderPut = (folder: FileSystemDirectoryHandle) =>
 
 const unusable = (error: unknown) => tell('msg', `Could not use that folder: ${problemOf(error)}`)
 
-/** A tablet has nowhere to save a card; elsewhere the folder is offered where the browser can hand one over. */
+/** Offers to use a folder, if the browser lets pages open one. A tablet has nowhere to save a card, and gets a message instead. */
 export async function showFolder(): Promise<void> {
   const isTablet = !!window.RNPrintBridge || !!window.RNShareBridge || /\bwv\b/.test(navigator.userAgent)
   $('deviceNote').textContent = isTablet

@@ -1,4 +1,4 @@
-// What the page knows: one record.
+// What the page "Excel cards" knows: one record.
 import type { Profile, Territory } from '../session/index.ts'
 
 export const page = {

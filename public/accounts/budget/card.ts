@@ -25,7 +25,7 @@ async function readSettings() {
 
 const summary = () => client.from('rn_invoice_summary')
 
-/** Sales count on the day of their delivery, and what was given away on the date of its document. */
+/** Reads documents since `start`: those of the stores, for the sales, by the day of delivery; those that gave something away, by their date. */
 async function readDocuments(account: Account, start: string) {
   const own = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !own.includes(id))
@@ -52,7 +52,7 @@ async function readDocuments(account: Account, start: string) {
   }
 }
 
-/** What each document was for. Where that can't be read it counts as written off. */
+/** Reads what each document gave goods away for. A document whose purpose can't be read counts as a write-off. */
 async function readKinds(ids: string[]): Promise<Map<string, string | null>> {
   const answers = await Promise.all(
     batches(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),

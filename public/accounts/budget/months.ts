@@ -16,7 +16,10 @@ export interface Spent extends Sale {
   kind: 'writeoffs' | 'promo' | 'equipment'
 }
 
-/** The first day of the fiscal year that a day lies in. The setting takes the 31st of any month, and means its last day. */
+/**
+ * The first day of the fiscal year that `today` lies in. `setting` is the day on which such a year begins, as MM-DD; 31 means the last day of any
+ * month.
+ */
 export function fiscalStart(setting: string | null | undefined, today: string): string {
   const [month, day] = (/^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01').split('-') as [string, string]
   const startIn = (year: number) =>

@@ -22,9 +22,11 @@ export interface Reviewed extends CardReading {
   use: boolean
   /** What the account is called once it is imported. */
   name: string
-  /** The account that it updates. */
+  /** The account that the card updates; null if it makes a new one. */
   exists: Known | null
-  /** An account of the same name or number: the card makes a second store beside it, as `secondName`, unless somebody has it updated instead. */
+  /**
+   * An account of the same name or number. The card makes a second store beside it, as `secondName`, unless somebody chooses to update that account.
+   */
   twin: Account | null
   secondName: string
   list: string | null
@@ -40,7 +42,7 @@ export interface Reviewed extends CardReading {
    */
   isOld: boolean
   isWhole: boolean
-  /** Whether people are removed whom its spiff tab doesn't list; and whether its payout accounts replace those on file. */
+  /** Whether people are removed whom the card's spiff tab doesn't list; and whether the card's payout accounts replace those on file. */
   leavers: boolean
   payouts: boolean
   /** What became of the card; blank until it is imported. */
@@ -137,8 +139,8 @@ const copyWords = ({ name }: { name: string }): string =>
   `its file name says ${name}: correct the file name, or its Info Sheet`
 
 /**
- * Skips a workbook that was copied for another store and still names the old one. A store has one workbook a year, so a second one with its number,
- * another file name and no other year is such a copy.
+ * Skips a workbook that was copied for another store and still names the old one. Either its file is named after another store of this import, or the
+ * old store has a workbook of its own with the same number and year.
  */
 export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): ReviewRow {
   const isOwn = ({ file, name }: Reviewed) => norm(stemOf(file)) === norm(name)

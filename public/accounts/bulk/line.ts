@@ -23,7 +23,7 @@ import { bulk, isMadeHere, onFile } from './state.ts'
 
 export const fieldNames = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
 
-/** Whether this login can only request other terms. */
+/** Whether this login can't change a store's payment terms, but only request other ones. */
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
 /** Whether the account keeps its value even if the card's settings replace the others. The account number is decided in its own box. */
@@ -85,7 +85,7 @@ function twinNote(row: Reviewed): Markup | false {
     <b>${name}</b> ${isOurs(twin) && actButton('twin', `update ${number}'s account instead`)}`)
 }
 
-/** One customer under two names is one store, most of the time. */
+/** Warns that another account or card has the same customer number: most of the time, both are one store. */
 function sameNumberNote(row: Reviewed): Markup | false {
   const other = sameNumber(row, bulk.CARDS, onFile())
   return (
@@ -107,7 +107,7 @@ function goneNote({ exists, shelf }: Reviewed): Markup | false {
   )
 }
 
-/** Asks before people are removed, or payout accounts changed: the bank pays whoever it is told to. */
+/** Asks before people are removed, or payout accounts changed: with a wrong account number, the bank would pay somebody else. */
 function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | false {
   const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false

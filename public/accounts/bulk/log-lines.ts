@@ -22,7 +22,7 @@ export function shelfNotes(
       `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${commaList(trimmed)})`,
   ]
   const { matched, noPricingRow, noShelfLine } = priced
-  // Named one by one, because a part without a Pricing row pays no incentive.
+  // Shelf parts without a Pricing row are named one by one, because they pay no incentive.
   const prices = [
     `${matched} priced from the Pricing tab`,
     noPricingRow.length &&

@@ -51,7 +51,7 @@ export function drawUnknownParts(): void {
 
 const entryAt = (at: HTMLElement): Unknown => bulk.UNKNOWN.get(at.dataset.part!)!
 
-/** What the typed part number means, and whether the spelling may be its short name. */
+/** Shows which product the typed part number stands for, and whether the spelling on the card may become its short name. */
 function paintHint(at: HTMLElement): void {
   const entry = entryAt(at)
   const [hint, tick] = [at.querySelector('.hint')!, at.querySelector<HTMLInputElement>('.tick input')!]

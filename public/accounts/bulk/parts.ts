@@ -5,14 +5,14 @@ import type { Product } from '../state.ts'
 import type { Reviewed } from './cards.ts'
 
 export interface Unknown {
-  /** As it is written on the first card that has it. */
+  /** The part number as it is written on the first card that has it. */
   spelling: string
   lines: number
   accounts: string[]
-  /** Two products share it. */
+  /** Whether two products fit this spelling, so that neither is taken. */
   ambiguous: boolean
   action: 'keep' | 'point' | 'skip'
-  /** The part number that was typed for "point". */
+  /** For the action "point": the typed number of the product that this spelling stands for. */
   target: string
   /** Whether the catalogue is to keep this spelling as the product's short name. */
   alias: boolean
@@ -58,7 +58,7 @@ export const unknownTarget = ({ action, target }: Unknown, resolve: Resolve): Pr
 export const aliasOwner = (spelling: string, products: Product[]): Product | undefined =>
   products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
 
-/** The lines of a card as they are to be written. */
+/** A card's shelf lines, with what was decided about unknown part numbers: some are left out, others get a product's number. */
 export const applyPartDecisions = (lines: CardLine[], unknown: Map<string, Unknown>, resolve: Resolve): CardLine[] =>
   lines.flatMap(line => {
     const entry = unknown.get(exactPart(line.part_no))

@@ -2,7 +2,7 @@
 import { lostZeros } from '../../session/index.ts'
 import type { Settings } from '../state.ts'
 
-/** What a card can fill, and how messages name it. */
+/** The settings that a card can fill, and their names in messages. */
 export const CARD_FIELD_LABEL = {
   account_no: 'account #',
   terms: 'terms',
@@ -22,7 +22,7 @@ export const CARD_FIELD_LABEL = {
 export type CardField = keyof typeof CARD_FIELD_LABEL
 type Value = string | number
 type CardFill = Partial<Record<CardField, Value>>
-/** A card's own record holds more than this. */
+/** What a card says for an account's settings. Cards have other fields, too. */
 type CardSettings = Partial<Record<CardField, Value | null>>
 /** How many people the workbook's spiff tab lists. */
 type Roster = { ok: true; advisors: number; technicians: number } | { ok: false }
@@ -37,7 +37,7 @@ const isFilledIn = (value: Value | null | undefined, field: CardField): value is
   String(value).trim() !== '' &&
   (mayBeZero.has(field) || String(value) !== '0')
 
-/** A blank on the card fills nothing and clears nothing. */
+/** The card's settings without its blanks: a blank fills nothing and clears nothing. */
 export const cardFill = (card: CardSettings): CardFill =>
   Object.fromEntries(fields.filter(field => isFilledIn(card[field], field)).map(field => [field, card[field]!]))
 
@@ -68,7 +68,7 @@ export const hasLostZeros = ({ was, now }: Conflict): boolean => lostZeros(Strin
 
 const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()
 
-/** What the card would change on an account that has settings. Filling a blank changes nothing. */
+/** The settings of an account that the card would replace. Those that are still blank don't count. */
 export function cardConflicts(card: CardSettings, roster: Roster, stored: Partial<Settings> | undefined): Conflict[] {
   const fill = dropCountsCoveredByRoster(cardFill(card), roster)
   return fields.flatMap(k => {

@@ -9,7 +9,7 @@ export const bulk = {
   CARDS: [] as ReviewRow[],
   /** The workbook of lent machines in the drop; of several, the last. */
   EQUIP: null as EquipmentReview | null,
-  /** By spelling. */
+  /** The part numbers on the cards that are not in the catalogue, by their spelling. */
   UNKNOWN: new Map<string, Unknown>(),
   /** The accounts that these cards have made: several workbooks of one store land on one account. */
   MADE: [] as Known[],

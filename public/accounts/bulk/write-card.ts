@@ -1,5 +1,5 @@
-// Imports one card into its account, step by step. Only settings that can't be saved stop it: any other step may fail alone. Another press makes
-// nothing twice.
+// Imports one card into its account, step by step. Only settings that can't be saved stop it: any other step may fail alone. Importing the card again
+// makes nothing twice.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm, unreadWords } from '../../session/index.ts'

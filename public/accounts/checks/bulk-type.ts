@@ -1,4 +1,4 @@
-// The bar over the list that gives every account without a type the same one. Exceptions are put right on their own forms.
+// A bar over the list of accounts. It gives the same type to every account that has none; exceptions are corrected on their own forms.
 import { batches } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'

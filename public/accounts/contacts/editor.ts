@@ -47,7 +47,7 @@ export async function applyCardContacts(
   return 'why' in saved ? saved.why : null
 }
 
-/** Lays a workbook's contacts over the rows that are being edited: found by their title, and only blanks are filled. */
+/** Merges a workbook's contacts into the rows that are being edited. A contact is found by its title, and only blanks are filled. */
 export function fillContacts(prefix: Prefix, fromCard: Omit<Typed, 'id'>[]): void {
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const same = panes[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))

@@ -131,7 +131,7 @@ async function sayLoginWaiting(contact: Typed): Promise<void> {
   )
 }
 
-/** The email that is typed, or null when it is none. */
+/** The typed email address. If it can't be one, a message says so, and the answer is null. */
 function readEmail(): string | null {
   const email = typedIn('lgEmail').toLowerCase()
   if (email.includes('@')) return email
@@ -217,7 +217,7 @@ async function reset(): Promise<void> {
   else sayPassword('New password:', answer, password)
 }
 
-/** Shown here and nowhere else: closing the dialog loses it. */
+/** Shows the new password of a login. It is shown nowhere else, so closing the dialog loses it. */
 function sayPassword(what: string, answer: AdminAnswer, typed: string): void {
   say(
     html`${what} ${pwCopyHtml(answer.tempPassword ?? typed)}${

@@ -17,7 +17,7 @@ export interface Contact extends Line {
   email: string | null
 }
 
-/** What every store starts with. */
+/** The titles that the contacts of every store begin with. */
 const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
 
 export function startingRows(stored: Contact[]): Typed[] {
@@ -26,7 +26,7 @@ export function startingRows(stored: Contact[]): Typed[] {
   return BASE_CONTACTS.map(role_label => ({ id: crypto.randomUUID(), role_label, name: '', email: '' }))
 }
 
-/** A title with nothing else is a label left behind, not a contact. */
+/** The contacts to save. A row with only a title is left out: every store starts with a few of those. */
 export const liveOf = (rows: Typed[]): Contact[] =>
   rows
     .map(({ id, role_label, name, email }) => ({
@@ -37,7 +37,7 @@ export const liveOf = (rows: Typed[]): Contact[] =>
     }))
     .filter(({ name, email }) => name || email)
 
-/** Why these can't be written, or null. */
+/** Why these contacts can't be saved, or null. */
 export function lacksTitle(contacts: Contact[]): string | null {
   const one = contacts.find(({ role_label }) => !role_label)
   return one ? `${one.name ?? one.email} needs a title. Type one, or remove the contact.` : null

@@ -12,7 +12,7 @@ interface Done {
 
 interface Failed {
   why: string
-  /** Nothing answered: it may have happened all the same. */
+  /** No answer came: the act may have happened all the same. */
   isUnsure?: boolean
   /** The part of the act that was refused. */
   step?: string | null
@@ -20,13 +20,13 @@ interface Failed {
 
 export const eqSay = (message: string, tone: Tone = 'bad'): void => tell('eqMsg', message, tone)
 
-/** Reads the register of an account. */
+/** Reads an account's register: its machines, agreements and receipts. */
 export const readRegister = async (account: string) => {
   const answer = await client.rpc('rn_equipment', { p_account: account }, { get: true })
   return { ...answer, data: answer.data as unknown as Register | null }
 }
 
-/** What to call after an act without an answer, once the machines could be read again: they tell what became of it. */
+/** After an act without an answer: tells the person what became of it, once the machines could be read again. */
 let unsure: { account: string; say: (register: Register) => unknown } | null = null
 
 /** Reads the register when the card opens, and after an act without an answer, as soon as there is signal. */

@@ -1,4 +1,4 @@
-// The row that new machines are typed into. It stays open: they arrive in batches.
+// The row that new machines are typed into. It stays open after each one, because machines arrive in batches.
 import { numberIn } from '../../page/index.ts'
 import { askDiscard, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
@@ -49,7 +49,7 @@ export async function openAdding(isOpening: boolean): Promise<void> {
 export const isMachineTyped = (): boolean =>
   equipment.EQUIP_ADDING && names.some(name => name !== 'placed' && boxes()[name].value !== '')
 
-/** Escape is pressed too easily to lose what was read off a machine. */
+/** Closes the row for a new machine. If anything is typed there, the person is asked first, because Escape is easily pressed by mistake. */
 export async function escapeAdding(): Promise<void> {
   if (!isMachineTyped() || (await askDiscard())) await openAdding(false)
 }

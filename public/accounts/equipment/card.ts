@@ -60,7 +60,7 @@ function onPress(button: HTMLElement): void {
   if (machine) void acts[act]?.(machine)
 }
 
-/** Enter and Escape answer the row that they are pressed in. */
+/** In a row with a question, or for a new machine, Enter and Escape press its buttons. In any other row, Enter leaves the box, which saves it. */
 function onKey(event: KeyboardEvent): void {
   const box = event.target as HTMLElement
   const row = box.closest('tr')

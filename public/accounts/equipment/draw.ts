@@ -37,7 +37,7 @@ export function renderEquipmentCard(): void {
   for (const id of heads) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
-  // Confirm has taken the place of Returned: a double press on that must not confirm.
+  // The button Confirm may now be where Returned was: the second half of a double press must not hit it.
   noteButtonSwap()
   // Gives the focus back, because the button that had it may be gone.
   if (restoreFocus) restoreFocus()

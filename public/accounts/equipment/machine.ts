@@ -28,7 +28,7 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
 
 let lastWrite: Promise<unknown> = Promise.resolve()
 
-/** Empty where the card is not in the page, as for a login without access: leaving the page asks for the boxes all the same. */
+/** The boxes for the machines' descriptions and serial numbers. A login without access has no such card, and so no boxes, when it leaves the page. */
 const boxes = () => [
   ...document.querySelectorAll<HTMLInputElement>('#eqList :is([name=description], [name=serial_no])'),
 ]
@@ -52,7 +52,7 @@ export function fieldsDone(): Promise<unknown> {
   return lastWrite
 }
 
-/** Marks the boxes whose text is not saved, which would look like any other. */
+/** Marks the boxes whose text is not saved. Without the mark they would look like any other. */
 function markUnsaved(): void {
   for (const box of boxes()) {
     const isUnsaved = unsaved.has(fieldOf(box)?.key ?? '')
@@ -66,7 +66,7 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
   const key = `${machine.id} ${field}`
   const save = async () => {
     const value = text.trim() || null
-    // Text that was sent without an answer is sent again, even if the page knows the same text.
+    // After a save without an answer, nobody knows which text is stored. So the text is sent again even if the page knows the same.
     if (value === (machine[field] || null) && !unsaved.has(key)) return
     unsaved.set(key, text)
     eqSay('Saving…', 'busy')

@@ -27,7 +27,7 @@ async function equipLocations(): Promise<Location[]> {
 const NONE = 'none'
 const OWNED = 'owned'
 
-/** `owned`: the shop may have bought it. */
+/** `owned`: whether to offer that the shop has bought the machine. */
 function choicesOf(all: Location[], owned: boolean): [id: string, words: string][] {
   const van = all.find(({ kind, territory_id }) => kind === 'territory' && territory_id === page.CURRENT?.territory_id)
   const warehouse = all.find(({ kind }) => kind === 'warehouse')
@@ -56,7 +56,7 @@ interface Origin {
   isOwned: boolean
 }
 
-/** Before there is anything to choose, a machine comes from no stock. */
+/** What is chosen in a list of places. While the list is still empty, a machine comes from no stock. */
 export function originIn(id: string): Origin {
   const { value } = $<HTMLSelectElement>(id)
   return { from: [NONE, OWNED, ''].includes(value) ? null : value, isOwned: value === OWNED }

@@ -13,7 +13,7 @@ export async function equipDistributor(): Promise<{ dist: Distributor; error: st
   return read
 }
 
-/** The lists to ask, in their order. */
+/** The price lists in which a machine's cost is looked up, the first one first. */
 export const listsFor = ({ equipment_price_list_id: own }: Distributor): string[] => [
   ...new Set([own, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
 ]
@@ -81,7 +81,7 @@ type Say = (words: string, isPriced: boolean) => void
 
 let lastFill: Promise<unknown> = Promise.resolve()
 
-/** Fills what was left blank, and says where the figure comes from. */
+/** Fills in a machine's description and cost where nobody has typed them, and says which price list the cost is from. */
 export function equipFillCost(boxes: MachineBoxes, say: Say): void {
   lastFill = Promise.allSettled([lastFill, fillCost(boxes, say)])
 }

@@ -4,13 +4,13 @@ import { changes } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 
 export type Machine = Row<'rn_account_equipment'> & {
-  /** Of the invoice that sold it. */
+  /** The number of the invoice that sold the machine to the store. */
   document_no: string | null
 }
 export type Agreement = Row<'rn_equipment_agreements'>
 export type Receipt = Row<'rn_equipment_returns'>
 
-/** What the database answers for a store, alone or after an act. */
+/** A store's machines and their papers, as the database answers when they are read and after each act. */
 export interface Register {
   machines: Machine[]
   agreements: Agreement[]
@@ -33,7 +33,7 @@ export const equipment = {
   EQUIP_FROM_LAST: '',
 }
 
-/** The register has changed, or what the card shows of it. */
+/** `changed` tells the card that the machines have changed, or what it shows of them; `whenChanged` listens for that. */
 export const { changed, whenChanged } = changes<'register'>()
 
 /** Takes over what was read. Machines keep their places on the card, and new ones come first. */
@@ -46,7 +46,7 @@ export async function takeRegister(account: string, { machines, agreements, rece
     EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,
-    // A machine that has come back is not asked about again when its return is undone.
+    // If the machine has come back meanwhile, the question for its day is closed. Otherwise it would show again once that return is undone.
     EQUIP_RETURNING: asking && !asking.removed_on ? asking.id : null,
   })
   await changed('register')

@@ -1,4 +1,4 @@
-// What the card says of its machines.
+// Texts about machines on the Equipment card.
 import { money, sum } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import type { Machine } from './state.ts'
@@ -12,7 +12,7 @@ export const isLent = (machine: Pick<Machine, 'ownership' | 'removed_on'>): bool
 
 const muted = (words: string) => html`<span class="muted">${words}</span>`
 
-/** What somebody remarked of a machine, without where its row was imported from. */
+/** A person's remark about a machine: the note without the words "imported from …" that an import adds. */
 export const remarkOf = (note: string | null): string => (note ?? '').replace(/[\s·]*imported from.*$/is, '').trim()
 
 /** The files that the rows were imported from, each once. */
@@ -52,5 +52,5 @@ export const placeName = (place: Place | undefined): string =>
     ? `territory ${place.name ?? ''} van`.replace('  ', ' ')
     : place?.name || place?.kind || 'stock'
 
-/** Machines of several territories go back to several vans. */
+/** Names several locations in a sentence, because machines of several territories go back to several vans. */
 export const placeNames = (places: Place[]): string => places.map(placeName).join(' and the ')

@@ -7,7 +7,7 @@ import type { RecordCard } from '../record/cards.ts'
 import { page, whenChanged, type Account } from '../state.ts'
 import { historyTable, type Call, type Doc, type Line } from './rows.ts'
 
-/** Calls whose lines are read at a time: an imported history is long. */
+/** An imported history is long, so only the lines of so many calls are read at a time. */
 const VH_PAGE = 20
 
 const history = {

@@ -1,4 +1,4 @@
-// What a store pays its people, as a card of its record. It has a Save of its own: these counts are the payout list.
+// The Incentives card of a store's record: what the store pays its people. It has its own Save button, because saved counts are paid out.
 import { tell } from '../../page/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, whenChanged } from '../state.ts'

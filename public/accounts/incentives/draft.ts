@@ -89,15 +89,13 @@ function writeDraftSoon(): void {
   writeTimer = window.setTimeout(writeDraft, 250)
 }
 
-/** What this device still holds for the week on screen. */
+/** The draft on this device, if it is of the week on screen. */
 function draftHere(): Draft | null {
   const draft = readDraft(spiff.FOR ?? '')
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
 
-/**
- * Takes money that is paid already off what a report still has to pay: a save without an answer may have landed. `lines`: what the payout list holds.
- */
+/** Lowers what a report still has to pay by what is paid already, in a save whose answer was lost. `lines`: what the payout list holds now. */
 export function takePaidOff(lines: Line[]): void {
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
@@ -106,7 +104,7 @@ export function takePaidOff(lines: Line[]): void {
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
     pay[pot] = toCents(pay[pot] - Number(line.paid))
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
-    // So that it isn't taken off a second time.
+    // Each of these lines lowers the report's money only once.
     spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
   }
 }
@@ -126,8 +124,8 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
 }
 
 /**
- * Brings back the rest of the draft, once the grid with its counts is laid out, and has the card say what was restored. That leaves out what was `typed`
- * just now.
+ * Brings back the rest of the draft, once the grid with its counts is laid out. The card says how much was restored, without what was `typed` just
+ * now.
  */
 export function restore(typed: ReadonlyMap<string, string>): void {
   const draft = draftHere()

@@ -1,4 +1,4 @@
-// Draws the card: its pots, what has to be said of the week, and its sections.
+// Draws the Incentives card: the account's pots, notes about the week, and a section for each group of people.
 import { clipFarRows, drawAround } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
@@ -11,7 +11,7 @@ import { COUNTED, faceOf, payOf, REBATE, spiff, textAt, whenRedrawn, type Counte
 import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
-/** Draws what is above the grids, such as questions about a commission report. False where there is nothing. */
+/** Each function draws something above the grids, such as questions about a commission report, or returns false if there is nothing to show. */
 let sectionsAbove: (() => Markup | false)[] = []
 export const setSections = (sections: typeof sectionsAbove): void => {
   sectionsAbove = sections
@@ -171,7 +171,7 @@ function drawGrids(): void {
 }
 
 function drawCard(): void {
-  // Leaves a search that somebody is typing: a save may end meanwhile.
+  // A search that somebody is typing stays: the card may be redrawn only because a save has ended.
   if (!document.activeElement?.matches('[data-find]')) FIND.clear()
   drawPot()
   drawGrids()

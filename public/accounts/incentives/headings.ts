@@ -17,7 +17,7 @@ function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): 
 
 export const headingOf = (column: Column): string => column.label || derivedLabel(column)
 
-/** Cash tokens, services, then what Ford and GM pay for, tokens first again. */
+/** Sorts columns: cash tokens, then services, then the tokens that Ford and GM pay for, and last the services that they pay for. */
 export const inOrder = (columns: Column[]): Column[] =>
   columns.toSorted(
     (a, b) =>

@@ -40,7 +40,7 @@ function turnTo(account: string): void {
   for (const part of ['spiffDrop', 'spiffReview']) $(part).hidden = true
 }
 
-/** What tokens are worth to the distributor, and at this account. */
+/** What tokens are worth: the distributor's own values, and those that were set for this account. */
 export const readRates = ({ id, distributor_id }: Store) =>
   client
     .from('rn_spiff_rates')
@@ -75,7 +75,7 @@ const readGrid = (store: Store) =>
   ])
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
-/** Runs and lines in one request, because the lines belong to these very runs. */
+/** A week's payouts come in one or more runs, each with its lines. One request reads both, so that the lines belong to these very runs. */
 const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 

@@ -14,7 +14,7 @@ function setText(cell: Element | undefined, text: string): void {
   if (there && there.data !== text) there.data = text
 }
 
-/** Updates only the rows in which something has changed. With `person`, that can only be theirs. */
+/** Updates only the rows in which something has changed. `person`: the only one whose row can have changed. */
 function paintRows(group: Counted, person?: string): void {
   const was = painted.get(group)
   const now = totalsOf(group, person, person ? was : undefined)
@@ -80,7 +80,7 @@ function showTotal(): void {
   const isThere = line.matches('.entry') && !!line.firstChild
   if (isThere && toCents(total)) return setText(line, words)
   line.className = 'msg busy entry'
-  // Otherwise a screen reader would speak after every key.
+  // `aria-live` is off, or a screen reader would speak after every key.
   draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
 }
 

@@ -90,7 +90,7 @@ export function proposeColumns(shelf: Shelved[], rates: Rate[]): Proposal {
   }
 }
 
-/** The columns of the shapes that were chosen, in their order. */
+/** The columns to build, in their order: for each group by service or by amount, as was chosen. */
 export const columnsOf = ({ offers, tokens: tokenOffers }: Proposal, shapes: Record<Counted, Shape>) =>
   COUNTED.flatMap(group =>
     [...(group === 'technician' ? tokenOffers : []), ...offers[group][shapes[group]]].map(({ column }, ord) => ({

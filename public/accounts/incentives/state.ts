@@ -10,14 +10,14 @@ import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
 
 export type Counted = 'advisor' | 'technician'
-/** The parts people share a pot in dollars; everybody else is counted. */
+/** Advisors and technicians are paid by count. The parts people share a pot in dollars. */
 export type Group = Counted | 'parts'
 export const COUNTED: Counted[] = ['advisor', 'technician']
 
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
 export type Line = Row<'rn_spiff_lines'>
-/** All that an account pays in one week; the newest of its runs first. */
+/** All that an account pays in one week. It is entered in one or more runs, each with its lines; the newest run comes first. */
 export interface Week {
   runs: Run[]
   lines: Line[]
@@ -110,7 +110,7 @@ const noAccount = () => ({
   TOKEN_REQ: new Map<string, TokenAsk>(),
 })
 
-/** What belongs to one account's reading; the next one begins with all of it empty. */
+/** What one reading of an account fills. The next reading begins with all of it empty. */
 const noReading = () => ({
   /** Values on screen that the payout list does not have. */
   DIRTY: false,
@@ -240,7 +240,7 @@ export function hasBox(key: string): boolean {
   return COUNTED.some(group => isIn(spiff.COLS[group], column) && isIn(spiff.PEOPLE[group], person))
 }
 
-/** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
+/** The texts of all boxes. A copy from the beginning of a save tells afterwards what was typed meanwhile. */
 export const allTexts = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
 /** The lines of the newest run, which is the one that is edited. */

@@ -47,7 +47,7 @@ export function sharedPot(): Pot {
   }
 }
 
-/** Who is paid on another run of the week, and how much. Their boxes here are empty, and counting them again would pay them twice. */
+/** Names the people whom another run of the same week pays, and how much. Their boxes here are empty: counted again, they would be paid twice. */
 function otherRunWords(): string {
   const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
   const people = grouped(others, ({ payee_name }) => payee_name)
@@ -131,7 +131,7 @@ const turnedInWords = (): string =>
 
 /** What the week note says, a paragraph each. */
 export function weekNotes(): (Markup | string)[] {
-  // The card shows that failure itself.
+  // The card itself says why the account could not be read.
   if (spiff.FAILED) return []
   if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
   const runs = spiff.RUNS.length

@@ -85,7 +85,7 @@ function drawNeeds(): void {
 function drawRows(): void {
   const today = rnToday()
   const found = matching(shownStores(), typedIn('filter')).filter(store => !need || needs(store, need, today))
-  // Rows further down are drawn later, so each takes the way back from the address of that moment.
+  // Rows further down are drawn later, when the page may have another address. So each row looks up anew where its links lead back to.
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
   $('listNone').hidden = found.length > 0 || !!page.UNREAD
@@ -171,7 +171,7 @@ export function wireList(): void {
     if (heading) sortBy(heading.dataset.by as Column)
     if (row) pressRow(event, row)
   })
-  // Back from a visit, the browser may show the page as it was left.
+  // After Back from a visit, the browser may show this page as it was left. So everything that may have changed is read again.
   addEventListener('pageshow', event => {
     if (event.persisted && page.TERR) void changed('read')
   })

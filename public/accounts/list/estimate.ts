@@ -12,7 +12,7 @@ function median(figures: number[]): number {
   return (sorted[Math.floor(middle)]! + sorted[Math.ceil(middle) - 1]!) / 2
 }
 
-/** Null where the dates can't tell. The median keeps one long gap from moving the answer. */
+/** Estimates how many weeks apart a store's calls are; null where the dates can't tell. With the median, one long gap doesn't change the answer. */
 export function estimateFrequency(dates: (string | null)[]): { weeks: number; calls: number } | null {
   const calls: number[] = []
   for (const day of dates.flatMap(date => (date ? dayNumber(date) : [])).sort((a, b) => a - b)) {

@@ -10,7 +10,7 @@ interface Filled {
   error?: string
 }
 
-/** Leaves a frequency that somebody has set. `thin` in the answer: accounts with too few calls to tell. */
+/** Estimates and saves the frequency of accounts that have none. `thin` in the answer: those with too few calls to tell. */
 export async function fillFrequency(accounts: string[]): Promise<Filled> {
   const [set, thin]: [Filled['set'], string[]] = [[], []]
   const failed = (error: { message: string } | null): Filled => ({ set: [], thin, error: error?.message ?? NO_SIGNAL })

@@ -6,9 +6,9 @@ export interface Store {
   id: string
   name: string
   isRetired: boolean
-  /** Off the route, and yet on the books. */
+  /** Whether the store is off the route, but not retired. */
   isInactive: boolean
-  /** The territory's own account, on which nothing is revenue. */
+  /** What the territory's own account is for, such as write-offs; null for a store. */
   kind: string | null
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
@@ -56,7 +56,7 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
   }
 }
 
-/** The same test as the calendar's pool: on the day itself a call is not late yet. */
+/** Whether the store's next call is late. On the very day that it is due, it is not late yet; the calendar counts in the same way. */
 export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): boolean =>
   !kind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
 
@@ -87,7 +87,7 @@ export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
   )
 }
 
-/** What a store may need somebody for. */
+/** What the buttons above the list look for: an overdue call, or a visit to resume. */
 export type Need = 'overdue' | 'resume'
 export const needs = (store: Store, need: Need, today: string): boolean =>
   need === 'overdue' ? isOverdue(store, today) : !!store.resumes

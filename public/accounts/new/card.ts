@@ -123,6 +123,6 @@ export function wireNew(): void {
     rnBackLayerDone()
   })
   guardUnsavedWork({ isDirty: () => hasUnsavedInput('typePane'), ask: askDiscard })
-  // A question over the form is closed first.
+  // Back closes the form; if a question is open over it, that closes first.
   rnBackLayer(() => isShowing('new') && !isCovered(), leave)
 }

@@ -149,7 +149,7 @@ async function onAct(button: HTMLButtonElement): Promise<void> {
       return renderEmployees()
     default:
   }
-  // These are saved at once, so the button is off until they are.
+  // Bringing somebody back and forgetting a name are saved at once. The button is off until that has ended.
   button.disabled = true
   if (button.dataset.act === 'back') await retirePerson(person!.id, false)
   else await forgetAlias(person!.id, Number(button.dataset.place))

@@ -45,7 +45,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
     page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
 }
 
-/** Takes out the name at this place; the next report asks again whom it means. */
+/** Forgets one of the names that reports use for a person. The next report with that name asks again whom it means. */
 export async function forgetAlias(id: string, place: number): Promise<void> {
   const name = savedRow(id)?.dms_aliases?.[place]
   // Read again, so that names which others have added stay.

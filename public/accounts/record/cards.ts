@@ -22,7 +22,7 @@ export interface RecordCard<State = unknown> {
   at?: string
   /** Reads what the page doesn't hold yet. The record opens after a moment even without it, and `refill` shows what comes late. */
   read?(account: Account): Promise<unknown>
-  /** Reads again, after a save, what others may have changed of that. Resolves to true if they have. */
+  /** After a save, reads again what `read` has read. Resolves to true if others have changed any of it. */
   readAgain?(account: Account): Promise<boolean>
   /** Fills the card from what the page knows already. */
   seed?(account: Account): void
@@ -44,7 +44,7 @@ export interface RecordCard<State = unknown> {
 
 let cards: RecordCard[] = []
 
-/** In the order in which they are saved. */
+/** `list`: the cards in the order in which they are saved. */
 export function setCards(list: RecordCard[]): void {
   cards = list
 }

@@ -26,7 +26,7 @@ export function drawHead(account: Account): void {
   const here = `a=${id}${rnReturnHere()}`
   const throwAway = settings?.internal_kind === 'writeoff'
   const start = linkOf('start')
-  // The throw-away account has no shelf: its parts are typed in. The Visits page opens no call on a retired one.
+  // The throw-away account has no shelf: its parts are typed in. On a retired account, no call can be opened.
   start.hidden = !!archived_at || (!throwAway && !page.SHELVES.get(id)?.length)
   start.textContent = start.dataset.base = throwAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
@@ -49,7 +49,7 @@ function stillNeeds(id: string): string[] {
   return wants
 }
 
-/** The phone, the way there and whom to ask for. */
+/** Shows the store's phone number, contacts and address. */
 function drawContact({ id }: Account): void {
   const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
   const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')

@@ -31,11 +31,11 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   dropSnapshot()
   const before = showing() ? 'list' : 'nothing'
-  // The record shown before takes no more input: what is typed now would belong to neither.
+  // The record shown before takes no more input: what is typed there now would belong to neither record.
   $('v-detail').inert = true
   rnLoading(true)
   const reads = readCards(account)
-  // `sweep` may not have read this account's details yet, or got no answer.
+  // The reading of all accounts (`readAllDetails`) may not have come to this one yet, or got no answer.
   const [missing] = await Promise.all([
     readMissing(id),
     Promise.race([reads, new Promise(done => setTimeout(done, maxWait[before]))]),

@@ -8,14 +8,14 @@ export interface Attachments {
   counts: Map<string, number>
   /** The numbers of documents that are neither drafts nor void. */
   committed: (string | null)[]
-  /** What exists only there, or is still waited for: a table and its rows. */
+  /** Rows that exist only at this account, or that somebody still waits for: how many, by table. */
   needed: [table: string, rows: number][]
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** People of the store who can sign in. */
   logins: number
-  /** Changes with anything of this. The deletion refuses if it has changed since the person saw it. */
+  /** Changes with any of this. If it is another one by now than the person has seen, the deletion is refused. */
   mark: string
-  /** Rows of Servatra, which are not deleted. */
+  /** Rows of Servatra, the program that shares this database. They are not deleted. */
   presentations: number
   accountApps: number
 }

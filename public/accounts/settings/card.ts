@@ -18,7 +18,7 @@ interface State {
 
 const nameBox = () => controlOf('f_', 'acct_name')
 
-/** First of all, so that a refused name stops the save before anything is written. */
+/** Saves the account's name. That comes first, so that a refused name stops the save before anything is written. */
 async function saveName(account: Account, name: string, known: string): Promise<Step> {
   if (!name) return { failed: 'An account needs a name.' }
   const other = page.ALL.find(({ id, name: taken }) => id !== account.id && norm(taken) === norm(name))
@@ -43,7 +43,7 @@ async function saveSettings({ id: account_id, distributor_id }: Account, now: Ty
   const why = refusal(answer, 0)
   if (why !== null) return { failed: `Failed: ${why}`, isHeard: tellsOutcome(answer) }
   for (const stored of answer.data!) {
-    // The container costs are those of the old price list.
+    // The container costs that the page has are those of the old price list.
     if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
     page.SETTINGS.set(account_id, stored)
   }

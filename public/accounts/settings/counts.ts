@@ -1,4 +1,4 @@
-// The headcounts of a record count the people card until somebody types over them.
+// The boxes for headcounts show how many people are on the People card, until somebody types another number.
 import type { Employee } from '../state.ts'
 import { COUNTED } from './fields.ts'
 import { controlOf } from './form.ts'

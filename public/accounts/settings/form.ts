@@ -113,7 +113,7 @@ export function fillLists(): void {
   }
 }
 
-/** Shows a row, or an empty form. */
+/** Fills the form with an account's settings, or empties it where there is no `row`. */
 export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   for (const one of FIELDS) {
     const box = controlOf(prefix, one.column)

@@ -1,4 +1,4 @@
-// A change of terms by a login that may not approve it becomes a request. The account keeps its terms until somebody says yes.
+// Payment terms: a change by a login that may not approve it becomes a request. The account keeps its terms until that is approved.
 import type { Row } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import type { Step } from '../record/cards.ts'

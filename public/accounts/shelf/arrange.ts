@@ -1,4 +1,5 @@
-// The order of the lines is the order that the rep walks along the store's shelf. Sorting and dragging write it, unsaved until the save.
+// The order of the lines is the order in which the rep walks along the store's shelf. Sorting and dragging change it, and the record's Save stores
+// it.
 import { trackDrag, type Point } from '../../page/index.ts'
 import { $, scrollersOf } from '../../theme/index.ts'
 import { renumber, shelf, type Line } from './lines.ts'
@@ -6,7 +7,7 @@ import { num } from './pricing.ts'
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** A new arrangement of the same lines; what has no value goes last. */
+/** The same lines, sorted by a column. Those without a value there go last. */
 function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line[] {
   const text = (line: Line) => String(line[key] ?? '').trim()
   const level = (line: Line) => num(line.par) ?? Infinity
@@ -14,7 +15,7 @@ function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line
   return lines.toSorted((a, b) => Number(!text(a)) - Number(!text(b)) || collator.compare(text(a), text(b)))
 }
 
-/** Moved down, a line lands behind the one it was dropped on, moved up, before it. */
+/** Moves a line to the place of another: a line that is moved down lands behind the other one, a line that is moved up lands before it. */
 const withMoved = (lines: Line[], from: number, to: number): Line[] =>
   lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
@@ -43,7 +44,7 @@ function dragRow(start: PointerEvent, row: HTMLElement, move: (from: number, to:
     scrollers: [...scrollersOf(row)],
     onMove(at) {
       const row = rowAt(at)
-      // A finger that slips off the rows still means the last one. A mouse is taken off them to move nothing.
+      // If a finger slips off the rows, the row that it touched last still counts. With a mouse, people leave the rows in order to move nothing.
       if (!row && start.pointerType !== 'mouse') return
       to = row ? Number(row.dataset.srow) : from
       for (const other of rows()) other.classList.toggle('dropinto', other === row)

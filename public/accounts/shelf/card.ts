@@ -211,12 +211,12 @@ export function wireShelf(): void {
       repriceAll()
     })
   }
-  // Only once the part number is complete: half typed, it may be that of another part.
+  // `keepPartsOnRows` waits until the part number is complete: half typed, it may be the number of another part.
   list.addEventListener('change', ({ target }) => {
     if ((target as HTMLElement).dataset.k === 'part_no') keepPartsOnRows()
   })
   wireGridKeys(list, { boxes: '[data-s]' })
-  // `repriceRow` leaves the box in use alone, so what these two show in grey may be out of date until they are left.
+  // `repriceRow` leaves the box in use alone. So the grey figure in a box for markup or labor rate may be out of date until the box is left.
   list.addEventListener('focusout', ({ target }) => {
     const { s, k } = (target as HTMLElement).dataset
     if (k === 'markup' || k === 'labor_rate') repriceRow(Number(s))

@@ -38,12 +38,12 @@ export interface Request {
   new: Triplet
 }
 
-/** Advisor, technician and the third share: one pot, split three ways. */
+/** The three shares of a line's incentive: the advisor's, the technician's and a third one. */
 export type Triplet = (number | null)[]
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
 export const shelf = {
-  /** The account that it belongs to. */
+  /** The account that the shelf belongs to. */
   of: '',
   SHELF: [] as Line[],
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
@@ -74,7 +74,7 @@ export function resolveProduct(part: string | null | undefined): Product | null 
   return product
 }
 
-/** One key for every spelling of a product; leading zeros that tell two products apart keep them apart. */
+/** The same key for every spelling of a product. Where only leading zeros tell two products apart, their keys differ. */
 export const keyOf = (part: string | null | undefined): string =>
   exactPart(resolveProduct(part)?.part_no) || normPart(part)
 

@@ -1,4 +1,4 @@
-// Incentives that differ from what the rest of the territory pays: an observation, made only where everybody else agrees.
+// Finds incentives that differ from those of the territory's other accounts. They are only noted, and only where all others pay the same.
 import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { page } from '../state.ts'

@@ -122,7 +122,7 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
-/** For boxes where blank and 0 mean the same. */
+/** Blank for 0, in boxes where both mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
 /** For figures that a box shows by itself, in grey or read-only: blank for 0. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')

@@ -19,7 +19,7 @@ interface Box {
   text?: boolean
 }
 
-/** `step` 1 is a whole number. */
+/** `step`: 1 for boxes that take whole numbers only. */
 function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: Box): Markup {
   const line = shelf.SHELF[i]!
   const mark = markOf(line, key)

@@ -58,7 +58,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     key: 'orgwh',
     title: 'Warehouse',
     to: 'warehouse.html',
-    // Other logins that come here have no Warehouse tab either.
+    // Only admins get this tile: the other logins on this page have no Warehouse tab either.
     admin: true,
     text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.',
   },

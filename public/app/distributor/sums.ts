@@ -96,13 +96,13 @@ export interface GridFigures {
   territories: number
   /** How many of these territories this login may read figures of. */
   reached: number
-  /** Null when they could not be read. */
+  /** How many accounts there are; null when they could not be read. */
   accounts: number | null
   people: number
   /** Requests waiting; null until counted. */
   waiting: number | null
   rollup: Map<string, TerritoryFigures> | null
-  /** Calls that were billed twice. */
+  /** How many calls were billed twice. */
   twice: number
   week: { turnedIn: number; paid: number } | null
 }

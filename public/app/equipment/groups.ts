@@ -24,7 +24,7 @@ interface Named {
 }
 
 interface Places {
-  /** In the order in which they are shown. */
+  /** The territories, in the order in which they are shown. */
   territories: Named[]
   stores: (Named & { territory_id: string | null })[]
 }

@@ -15,7 +15,10 @@ const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnS
   return { territory: territoryName(territory), name, account_no, ...place, machines, cost }
 }
 
-/** `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. Returned machines are not printed, even if the tree shows them. */
+/**
+ * Shows the sheets to be printed. `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. Returned machines are not printed, even if the
+ * tree shows them.
+ */
 export async function openEquipPrint(key: string, territories: Territory[]): Promise<void> {
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories

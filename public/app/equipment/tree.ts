@@ -9,7 +9,7 @@ import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
 import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
-/** Null until the machines were read. */
+/** The machines on loan; null until they were read. */
 let EQ_ROWS: Machine[] | null = null
 
 const groups = (showReturned = false): Territory[] =>
@@ -113,7 +113,7 @@ export const onSite: Card = {
   view: 'orgequip',
   load: () => loadEquipTree(),
   wire() {
-    // Stores and territories may be read after the machines.
+    // Stores and territories may be read after the machines, so the tree is drawn again.
     whenChanged(['distributor'], renderEquipTree)
     const tree = $('eqTree')
     wireTree(tree)

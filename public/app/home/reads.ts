@@ -1,4 +1,4 @@
-// The requests of a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
+// Reads the data for a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, planAhead, waitBriefly } from '../../page/index.ts'
 import { readPaid, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'

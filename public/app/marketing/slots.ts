@@ -1,4 +1,4 @@
-// The texts that a distributor writes for its stores, and what saving one means.
+// The texts that a distributor writes for its stores, and the message after one was saved.
 import { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS } from '../../session/index.ts'
 
 export interface ShopText {

@@ -67,7 +67,7 @@ const loadTexts = newest(readTexts, answer => {
       body: row?.body || shipped?.body || '',
       ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
     }
-    // Filled as a whole or not at all: who is typing the title would not notice that the text below it has changed.
+    // The form is filled as a whole or not at all: somebody who is typing the title would not notice that the text below it has changed.
     fillAsOne(formOf(slot), text, () => onFile.set(slot.key, row))
   }
   countTexts.outdate()

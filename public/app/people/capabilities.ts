@@ -114,7 +114,7 @@ const CAPS: Capability[] = [
   },
 ]
 
-/** These are kept in `role_capabilities`, a table that is shared with Servatra. */
+/** The capabilities that are kept in `role_capabilities`, a table that is shared with Servatra. */
 const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
 const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 

@@ -13,7 +13,7 @@ const couldNotRead = 'Could not read which territories this person covers.'
 const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
 const isChanged = (tick: HTMLInputElement) => tick.checked !== tick.defaultChecked
 
-/** Ticks that were changed and not saved yet stay as they are. */
+/** Draws a box to tick for each territory. Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
   const changed = new Map(

@@ -50,7 +50,7 @@ function syncUserScope(): void {
   if (kind === 'account') drawStorePicker()
 }
 
-/** Opens on the login with this id, or on a new one. */
+/** Opens the dialog on the login with this id; null for a new login. */
 export function openUserDialog(id: string | null): void {
   const person = page.PROFS.find(one => one.id === id) ?? null
   page.LOGIN = person
@@ -99,7 +99,7 @@ function showLogin(person: Person): void {
   void offerPassword(person)
 }
 
-/** Setting a password allows signing in with it. So it is offered only to people who work all stores that the login reaches. */
+/** People who set a login's password can sign in with it. So this is only offered to those who work with all stores that the login sees. */
 async function offerPassword({ id }: Person): Promise<void> {
   const offered = ['u_pwbox', 'u_chgemail']
   for (const one of offered) $(one).hidden = false
@@ -131,7 +131,7 @@ async function leaveGroup(button: HTMLElement): Promise<void> {
   }
   for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
   await addOverseen(page.LOGIN)
-  // Said here, because the dialog's message line may still show a new password.
+  // The outcome is shown below the groups, because the dialog's message line may still show a new password.
   $('u_who').append(element(said))
 }
 
@@ -151,7 +151,7 @@ async function createLogin(): Promise<void> {
   const problem = formProblem(kind)
   if (problem !== null) {
     if (problem === UNREAD) void readJoined()
-    // A long list of stores may have pushed the box for the group's name out of sight.
+    // A long list of stores may have pushed the box for the group's name out of sight. With the focus, it is back in sight.
     if (kind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
     return tell('u_msg', problem)
   }

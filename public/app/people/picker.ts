@@ -22,7 +22,7 @@ const nothingPicked = () => ({
   joins: null as Overseen | null,
 })
 
-/** Kept apart from the boxes: they are redrawn with every keystroke. */
+/** What is ticked and typed so far. The boxes themselves can't keep it: they are redrawn with every keystroke. */
 let picked = nothingPicked()
 /** The distributor's groups; null until they have been read. */
 let groups: Group[] | null = null

@@ -26,7 +26,7 @@ export function mayChangeLogin({ id, role, territory_id, dealer_id }: Person): b
   return rnIsAdmin(page.ME?.role) || [...page.ACCT_BY.values()].some(stores => stores.some(one => one.id === dealer_id))
 }
 
-/** Whether the signed-in person may put this one on the territory or take them off. Managers move reps between the territories that they hold. */
+/** Whether the signed-in person may put a login on the territory, or take it off. Managers may move reps between their own territories. */
 export const mayMovePerson = ({ id, role, territory_id }: Person, territory: string): boolean =>
   rnIsAdmin(page.ME?.role) ||
   ((id === page.ME?.id || role === 'fieldhand') &&

@@ -97,7 +97,7 @@ function drawUsers(): void {
   labelTurnButton()
 }
 
-/** The button isn't there for those who may issue no logins. */
+/** Labels the button that opens or shuts all branches. People who may not create logins don't have this button. */
 function labelTurnButton(): void {
   const button = document.getElementById('userExpand')
   if (button) button.textContent = toggleAllWords($('userTree'))

@@ -49,7 +49,7 @@ async function findOutcome(does: Act, kind: Kind, id: string, answer: Answer) {
   if (!answer.status && error) readWithSignal()
 }
 
-/** `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
+/** Saves a decision on a request. `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
 export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
   // An approval also sends the values that it replaces (`stands`), as the list has shown them.
   const { summary, since, stands } = (does === 'approve' && queue.waiting.find(row => row.id === id)) || {}

@@ -8,7 +8,7 @@ import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.t
 
 type Failed = ReadResult['error']
 
-/** What was read last. A reading that fails leaves it as it is. */
+/** The requests as they were read last. A reading that fails leaves them as they are. */
 export const queue = {
   waiting: [] as Row<'rn_open_requests'>[],
   byKind: new Map<Kind, Request[]>(),
@@ -19,7 +19,7 @@ export const queue = {
   decidedUnread: null as Failed,
 }
 
-/** Whether this login has each capability to approve. Missing are those that the server has not answered for yet. */
+/** The capabilities that approvals take, each with whether this login has it. Those that the server has not answered for yet are missing. */
 const mayApprove = new Map<string, boolean>()
 const capabilities = [...new Set(Object.values(REQ_CAP))]
 
@@ -28,7 +28,7 @@ export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!may
 export const mayDecideNothing = (): boolean =>
   mayApprove.size === capabilities.length && ![...mayApprove.values()].includes(true)
 
-/** What was not answered counts as not held, and is asked again with the next reading. */
+/** Asks the server which capabilities this login has. One without an answer counts as missing, and is asked for again with the next reading. */
 const askCapabilities = () =>
   Promise.all(
     capabilities

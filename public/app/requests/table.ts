@@ -33,7 +33,7 @@ interface Named {
   updated_at: string | null
 }
 
-/** `barred` says why this person can't press it. */
+/** A button for an act on a request. `barred`: why this person can't press it. */
 function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`

@@ -39,7 +39,7 @@ export const REQ_CAP: Record<Kind, string> = {
   turn_down: 'approve_special_order',
 }
 
-/** A row of its own table, with the kind that it is of. */
+/** A request: the row in the table of its kind, and the kind. */
 export type Request = { [K in Kind]: Row<(typeof REQ_TABLE)[K]> & { kind: K } }[Kind]
 
 const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', advisor: 'Advisor', parts: 'Parts' }

@@ -80,7 +80,7 @@ async function chooseLogo(): Promise<void> {
   const [file] = picker.files ?? []
   if (!file) return
   const read = await readLogo(file)
-  // Emptied, so that choosing the same file again is a change, too.
+  // The box for the file is emptied, so that choosing the same file again is a change, too.
   picker.value = ''
   if ('why' in read) return tell('letterheadMsg', read.why)
   showLogo(read.logo)

@@ -18,7 +18,7 @@ export function proposedPrefix(name: string): string {
         .slice(0, 4)
 }
 
-/** What it means for the following days that the week ends on this one. */
+/** Says which days after the end of a week still count in it. */
 export const weekEndWords = (weekEndsOn: string): string =>
   `What is done on ${withAnd(rnLateDays(Number(weekEndsOn)))} still counts in the week that ended on ${RN_DAYS[Number(weekEndsOn)]}.`
 

@@ -7,7 +7,7 @@ import type { Card } from '../card.ts'
 import { page, whenChanged, type Territory } from '../state.ts'
 import { countOpen, saveWords } from './words.ts'
 
-/** When the count was opened, by territory, as last read. */
+/** When the inventory count of each territory was opened, by the territory's id. */
 let opened = new Map<string, string>()
 
 const readCounts = async () => client.from('rn_territory_counts').select('territory_id, opened_at')
@@ -30,7 +30,7 @@ const loadCounts = newest(readCounts, answer => {
   return isLive(answer)
 })
 
-/** The open counts when the dialog was drawn. A count that somebody else has opened since is not closed by saving. */
+/** The counts that were open when the dialog was drawn. A count that somebody else has opened since is not closed by saving. */
 let shown = opened
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]

@@ -26,7 +26,7 @@ export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
   return `${name || 'Warehouse'} · ${stands}. Every load a van receives comes off it.`
 }
 
-/** Where the count is open, in the territories' order, and since when. */
+/** The territories where the inventory count is open, and since when. */
 export function countOpen(
   territories: { id: string; name: string }[],
   openedAt: Map<string, string>,

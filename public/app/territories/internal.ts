@@ -43,7 +43,7 @@ async function create(territory: Territory, kind: string, name: string): Promise
   return problem && `created, but NOT flagged: ${problem}`
 }
 
-/** `made`: the names of the new accounts. `refused`: a line for each account that was not created, or not marked. */
+/** Creates throw-away accounts. `made`: the names of the new accounts. `refused`: a line for each account that was not created, or not marked. */
 export async function createInternalAccounts(
   territory: Territory,
   kinds: string[],

@@ -7,7 +7,7 @@ import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { createInternalAccounts } from './internal.ts'
 
-/** Made when the form opens: pressed again after an answer that was lost, Create finds the territory that it made. */
+/** The id for the new territory, made when the form opens. So a second press on Create, after a lost answer, makes no second territory. */
 let newId = ''
 
 function openNew(): void {

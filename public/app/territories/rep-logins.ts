@@ -67,7 +67,7 @@ async function createLogin(): Promise<void> {
   const answer = await withDialogOff('mEdit', () => askAdmin({ action: 'create', ...asked }))
   tell('nuMsg', answer.error ?? '')
   if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
-  // Also after an error: the login may have been made, and only the answer been lost.
+  // The logins are read again even after an error: the new one may have been made, and only the answer been lost.
   await loadTerritories()
   if (answer.error && !before && isOnFile()) {
     const next = 'Press Reset beside the name for another one.'

@@ -51,7 +51,7 @@ function drawReps(): void {
   sayWhoIsOn()
 }
 
-/** Called when the dialog of a territory opens. */
+/** Draws the list of reps anew when the dialog of a territory opens. */
 export function showReps(): void {
   $('editReps').replaceChildren()
   drawReps()
@@ -77,7 +77,10 @@ function sayWhoIsOn(): void {
 /** The ids of people who were moved without an answer, until they are read again. */
 const unanswered = new Set<string>()
 
-/** Puts a person on a territory. If `page` has them there already, they were taken off without an answer before, and may be on none. */
+/**
+ * Puts a person on a territory. If `page` has them there already, an earlier save took them off and got no answer: in the database, they may be on no
+ * territory.
+ */
 const move = (person: Person, territory_id: string) =>
   saveRows(
     client,
@@ -165,7 +168,7 @@ export async function saveReps(territory: string): Promise<string | null> {
 
 export const reps: Card = {
   wire() {
-    // Redrawn, the ticks are compared with the territories that people are on now.
+    // The list is redrawn, so that its ticks are compared with the territories that people are on now.
     whenChanged(['distributor', 'roles'], drawReps)
     $('editReps').addEventListener('change', sayWhoIsOn)
   },

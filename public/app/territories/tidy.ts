@@ -39,7 +39,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   return data.length ? null : `${name} — not removed (this login may not delete accounts)`
 }
 
-/** Renames, creates and removes, one after the other; answers what came of it. */
+/** Renames, creates and removes throw-away accounts, one after the other. Answers what came of it. */
 async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const refused: string[] = []

@@ -9,8 +9,8 @@ import { page, render } from '../state.ts'
 let lastWrite = Promise.resolve(true)
 
 /**
- * Resolves when all numbers of the order are written; to false where that has failed, and the message line says so. A plan that is read earlier has
- * only some of them.
+ * Resolves when the order of the calls is saved; to false if that has failed, and the message line says so. A plan that is read earlier may show the
+ * calls in another order.
  */
 export const orderSaved = (): Promise<boolean> => lastWrite
 
@@ -28,7 +28,7 @@ async function saveOrder(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Pro
     ),
   )
   const error = answers.find(answer => answer.error)?.error
-  // A call that finds no row was moved by somebody else. That is no failure, but the plan has to be read again.
+  // If the update of a call finds no row, somebody else has moved the call. That is no failure, but the plan has to be read again.
   if (!error && answers.every(({ data }) => data?.length)) return true
   await loadAll()
   if (error) fail(error)
@@ -56,7 +56,8 @@ export async function reorder(call: Call, position: number): Promise<void> {
 }
 
 /**
- * Gives a call that has just come to a day its place there. All of the day's numbers are written: a new row may have the same one as another call.
+ * Gives a call that was just put on a day its place in the day's order. The numbers of all calls of that day are saved, because a new row may have
+ * the same number as another one.
  */
 export async function settleAt(account: string, day: string, position: number): Promise<boolean> {
   const route = page.UNREAD ? [] : routeOf(day)

@@ -5,7 +5,7 @@ import { holdDrawing } from '../state.ts'
 
 /** How long a finger or a pen has to hold still before it can drag, in milliseconds. */
 const HOLD_MS = 280
-/** How far a finger or a pen may move until then, in pixels. Farther, it scrolls the page. */
+/** How far a finger or a pen may move while it has to hold still, in pixels. If it moves farther, it scrolls the page. */
 const HOLD_SLOP = 8
 /** A press that has moved so many pixels becomes a drag. */
 const START = 5
@@ -39,7 +39,7 @@ export function trackPress(start: PointerEvent, { onHold, onDragStart, onMove, o
     try {
       navigator.vibrate(15)
     } catch {
-      // Not every device can vibrate.
+      // `vibrate` fails on devices that can't do it, and that doesn't matter.
     }
   }
   function stop(): void {

@@ -5,7 +5,10 @@ import { $ } from '../../theme/index.ts'
 const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
   x >= left && x < right && y >= top && y < bottom
 
-/** Compares rectangles, because it runs at every move: to ask the browser what is at a point takes ten times as long on a month full of cards. */
+/**
+ * Whether a point is in a box. This runs at every move of the pointer, so it compares rectangles: on a month full of cards, asking the browser what
+ * is at a point takes ten times as long.
+ */
 const isUnder = (box: Element, x: number, y: number) => contains(box.getBoundingClientRect(), x, y)
 const isSeenIn = (box: Element, x: number, y: number) => contains(uncoveredWindow(), x, y) && isUnder(box, x, y)
 
@@ -53,7 +56,7 @@ export function showDropAt(day: string | null = null, position = 0): void {
   markEnd(card ? null : dayBox(day)?.querySelector('.body'))
 }
 
-/** Puts a box on the page that floats at the pointer, without catching its events. The answer moves it along. */
+/** Puts a box on the page that floats at the pointer, without catching its events. The function that this answers moves the box along. */
 export function floatAtPointer(box: HTMLElement): (at: Point) => void {
   box.classList.add('afloat')
   box.ariaHidden = 'true'

@@ -38,7 +38,7 @@ function filterPool(): void {
   const cards = [...$('poolList').querySelectorAll<HTMLElement>('.acct')]
   for (const card of cards) card.hidden = !matchesSearch(nameOf(card.dataset.account!), filter)
   const none = $('poolList').querySelector<HTMLElement>('.empty')
-  // Before the stores are read, the list has no such line.
+  // Before the stores are read, the list has no line that says “Nothing here”.
   if (none) none.hidden = cards.some(card => !card.hidden)
 }
 

@@ -59,7 +59,7 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
   const next = own.filter(isNext)
   const others = own.filter(one => one !== call && !isNext(one))
 
-  // An occurrence whose day another call has is not on file, but it counts in the rhythm all the same.
+  // An occurrence has no row if another call has taken its day. For the days of the later calls, it counts all the same.
   const dueDays = new Set(own.map(({ rule_date }) => rule_date))
   const last =
     next

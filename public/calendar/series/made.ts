@@ -5,7 +5,7 @@ import { countsAsCall, type Call, type Plan } from './plan-changes.ts'
 
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 
-/** Calls of today and before that no visit has made yet, the oldest first. */
+/** The planned calls up to today that no visit has made yet, the oldest first. */
 export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>, today: string): Call[] {
   const ours = new Set(accounts.map(({ id }) => id))
   return calls

@@ -13,7 +13,7 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
 
 export interface Plan<Settings extends Series = Series> {
   accounts: Account[]
-  /** By store. */
+  /** The settings of each store, by its id. */
   settings: Map<string, Settings>
   calls: Call[]
 }
@@ -60,7 +60,7 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
       if (day <= horizon && !coveredDays.has(day) && !taken.has(day)) changes.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
-      // Calls before the day that the series runs from are left of an earlier frequency, and stay.
+      // Calls before the day that the series runs from are left over from an earlier frequency, and stay.
       const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')
       // Without its pin, a call that the series does not want would be dropped by the next load.
       const isSafe = call.planned_on < today || isBefore || wanted.includes(call.rule_date)

@@ -10,7 +10,7 @@ import { planChanges, seedsOf, type Call, type Plan, type PlanChanges } from './
 const now = () => new Date().toISOString()
 const callsTable = () => client.from('rn_planned_calls')
 
-/** Has a store's series run from a day. Writes nothing if another page has taken the frequency away since. */
+/** Makes a store's series run from `day`. Writes nothing if another page has taken the frequency away since. */
 const anchorSeries = (account: string, day: string) =>
   // oxlint-disable-next-line fieldhand/one-way -- starts a series
   client
@@ -104,8 +104,8 @@ function writesOf({ add, drop, unpin }: PlanChanges, made: ReturnType<typeof mad
 }
 
 /**
- * The plan has to be complete and fresh: a call that it doesn't show is taken for missing. Answers whether anything was written, and the calls have
- * to be read again.
+ * Brings the planned calls in line with the series and the visits. `plan` has to be complete and fresh: a call that it doesn't show is taken for
+ * missing. Answers whether anything was written, so that the calls have to be read again.
  */
 export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<boolean> {
   const today = rnToday()

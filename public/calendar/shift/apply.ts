@@ -77,12 +77,12 @@ async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   return call ? outcomeOf(await moveSeries(account, to, call, own)) : CHANGED_WORDS
 }
 
-/** `follow`: the stores' series move along, and run from where these calls land. */
+/** Moves the calls of the picked days. `follow`: the stores' series move along, and run from where these calls land. */
 export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
   inTurn(async () => {
     const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
     const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
-    // In each list the earliest day comes last: from there the store's series runs.
+    // In each store's list the earliest day comes last. From that day the store's series runs.
     const ofStore = grouped(moves, ({ account }) => account)
     const seriesOutcomes = new Map<string, Outcome>()
     const outcomes = await withLoadingBar(() =>

@@ -31,7 +31,7 @@ interface Picked {
   SHOW_WEEKEND: boolean
 }
 
-/** Null where a day was dropped on itself. */
+/** Where the picked calls land if the day `grabbed` is dropped on the day `target`. Null if both are the same day. */
 export function planShift(grabbed: string, target: string, page: Picked, today = rnToday()): Shift | null {
   const delta = daysFrom(grabbed, target)
   if (!delta) return null
@@ -43,7 +43,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   )
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
-  // In this order each call leaves its day before the store's next one may need it.
+  // In this order each call leaves its day before the store's next call may need that day.
   for (const day of [...page.PICKED].sort((a, b) => dir * b.localeCompare(a))) {
     const calls = page.CALLS.filter(({ planned_on, status }) => planned_on === day && status === 'planned')
     for (const call of calls.sort((a, b) => nameOf(a).localeCompare(nameOf(b)))) {

@@ -25,7 +25,7 @@ async function read(stores: string[], weeks: string[], key: string): Promise<boo
 export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
   const weeks = weekEndsInView(page)
   const key = weeks.join()
-  // Whoever turns to another week before the stores have come finds its marks with them.
+  // Until the stores are known, nothing is read here. `loadAll` calls this function again as soon as it has read them.
   if (stores.length && key !== page.SPIFFWEEKS) {
     page.SPIFFWEEKS = key
     lastRead = read(stores, weeks, key)

@@ -80,7 +80,7 @@ export function drawPrices(): void {
   claimFigures()
 }
 
-/** Called before another product is drawn. The answer finds the box there that matches the one with the cursor: on the same list, and in force. */
+/** Called before another product is drawn. Answers a function that then finds the box like the one with the cursor: same list, price in force. */
 export function samePriceBox(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list

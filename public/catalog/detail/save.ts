@@ -122,7 +122,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
   const why = refusal(answer, 0)
   if (why) return `Failed saving contents: ${why}`
   const written = new Map(answer.data!.map(row => [row.id, row]))
-  // Only rows that the form has shown: its next save takes off every row of `page.KIT` that is not on the form.
+  // `page.KIT` gets only rows that the form has shown, because the next save takes off every row of it that is not on the form.
   const stays = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
   page.KIT = [...stays, ...written.values()]
   page.SEL!.is_kit = page.KIT.length > 0

@@ -8,7 +8,7 @@ import { selectProduct } from './select.ts'
 
 /** Keys that are meant for products that don't show yet. */
 let heldKeys: ('Enter' | (() => unknown))[] = []
-/** Enter was pressed for the product on the screen: further keys are for the next one. */
+/** Whether Enter was pressed for the product on the screen. Further keys are then for the next product. */
 let isDone = false
 let catchingUp = false
 /** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */

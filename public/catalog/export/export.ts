@@ -19,7 +19,7 @@ async function exportMaster(): Promise<void> {
 
 async function writeWorkbook(): Promise<string> {
   await loadXlsx()
-  // Nobody could tell from the workbook that some products are missing.
+  // Without the whole catalogue there is no export: nobody could tell from the workbook that products are missing.
   if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
   const [inForce, contents] = await Promise.all([

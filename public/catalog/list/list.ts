@@ -106,13 +106,13 @@ const columns: ((product: Product) => string | number | null)[] = [
 ]
 const valueIn = (column: number) => (product: Product) => cellValue(String(columns[column]!(product) ?? ''))
 
-/** A heading that was clicked, and whether it runs up (1) or down (-1); by part number until then. */
+/** The column that the list is sorted by, up (1) or down (-1). Null until a heading is clicked: then the list goes by part number. */
 let order: { column: number; numeric: boolean; direction: number } | null = null
 
 const inOrder = (found: Product[]): Product[] =>
   order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found
 
-/** Sorts the products and not the rows, as other lists do: few of the rows are in the page. */
+/** Sorts the products. Other lists sort their rows, but here only a few of these are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
   const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()).map(valueIn(column)))

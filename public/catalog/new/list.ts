@@ -1,4 +1,4 @@
-// "+ New price list".
+// The dialog behind the button "+ New price list".
 import { saveRows } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'

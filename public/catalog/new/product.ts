@@ -1,4 +1,4 @@
-// "+ New product", priced on several lists at once.
+// The dialog behind the button "+ New product". The product can get prices on several lists at once.
 import { saveRows } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../session/index.ts'

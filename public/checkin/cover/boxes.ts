@@ -25,7 +25,7 @@ const columnOf = (box: string) => box.slice(2) as Column
 export const inBox = (amount: number | null | undefined): string =>
   amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, '')
 
-/** Whether the box Rings shows the cash that the rep has paid out, and is owed. It does until an amount is saved there. */
+/** Whether the box "Rings" shows the cash that the rep has paid out, and gets back. It does until an amount is saved in it. */
 const isSeeded = (): boolean => !page.SHEET?.submitted_at && (page.SHEET?.exp_rings ?? null) === null
 
 function seed(): string {
@@ -71,7 +71,7 @@ export interface Typed {
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = changedNames('cover', boxes)
-  // Rings are saved only if somebody has typed them. Emptied by hand, they are saved as 0, and claim nothing.
+  // The box "Rings" is saved only if somebody has typed in it. Emptied by hand, it is saved as 0, and claims nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
   const some = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(

@@ -1,4 +1,4 @@
-// The cover of the sheet, as reps have always filled it in: who and where, what they are owed, what was handed to them, and what was sold.
+// The cover of the check-in sheet, in the order of the old paper form: the rep and the route, expenses, payments on account, and sales.
 import { boxOf } from '../../page/index.ts'
 import { rnIsAdmin, rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -126,7 +126,7 @@ function drawCover(): void {
   const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
   const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
-  // Once somebody has saved Rings, they don't follow the cash payouts any more.
+  // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
   const claimed = page.SHEET?.exp_rings ?? null
   const differs = claimed !== null && Number(claimed) !== cash
   const late = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))

@@ -1,4 +1,4 @@
-// What a sheet claims beside its own expenses: the cash that was paid out, and what was saved for the earlier weeks that it is turned in for.
+// What a sheet claims beside its own expenses: the cash that the rep paid out, and the expenses of earlier weeks that are turned in with it.
 import { isFiledBy, type SheetPayout } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { money, sum, totOf, usDate } from '../figures.ts'
@@ -72,6 +72,6 @@ export function ownCash(spiff: SheetPayout[]): number {
   return cashOf({ spiff: spiff.filter(isOwn) })
 }
 
-/** What Rings should be: the cash payouts, less what the earlier weeks claim already. Below 0 if these claim more than was paid out. */
+/** The amount for the box "Rings": the cash payouts, less what the earlier weeks claim already. Below 0 if these claim more than was paid out. */
 export const ringsDue = (spiff: SheetPayout[]): number =>
   sum([ownCash(spiff), ...page.CARRIED.map(({ rings }) => -rings)])

@@ -7,7 +7,7 @@ export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
 
 type Fields = Omit<Misc, 'id'>
 
-/** The fields in such a text; null if there is none. */
+/** The fields in a text that `wordsOf` has made; null without a text. */
 export function fieldsOf(words: string | undefined): Fields | null {
   if (!words) return null
   const [description, amount] = JSON.parse(words) as [string, number | null]

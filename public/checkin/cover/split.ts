@@ -1,4 +1,4 @@
-// How what was sold was paid for: the part that came in with the documents, and the part that is still owed.
+// How the sales were paid for: the part that came in with the documents, and the part that is still owed.
 import { rnVoid } from '../../session/index.ts'
 import { sum, totOf } from '../figures.ts'
 import type { Payment, PeriodReading } from '../period/reading.ts'
@@ -7,7 +7,7 @@ import { roasOf } from '../period/sums.ts'
 interface Split {
   cash: number
   charge: number
-  /** Both together, and so the value of the documents. */
+  /** `cash` and `charge` together, which is the value of the documents. */
   total: number
   roas: number
   /** The part of the cash that came in with an earlier week. */

@@ -17,7 +17,7 @@ export function retotal(): void {
   moneyTwins()
 }
 
-/** Whether a box for a figure holds something else. The keypad makes text boxes of them, which take anything. */
+/** Whether a box for a figure holds text that is no number. The keypad on the screen turns number boxes into text boxes, which take anything. */
 export const hasNoFigure = (): boolean =>
   [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(
     ({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null),

@@ -7,7 +7,7 @@ export interface LostPart {
   part_no: string
   units: number
   value: number
-  /** Whether it had no price on one of the accounts that asked for it. */
+  /** Whether the part had no price on one of the accounts that asked for it. */
   isUnpriced: boolean
 }
 

@@ -31,7 +31,7 @@ function rowHtml(entry: OrgEntry): Markup {
   ${R.rows.length > 0 && html`<tr class="calls" data-terr="${terr.id ?? ''}" hidden><td colspan="8"></td></tr>`}`
 }
 
-/** The row of a territory without stores. If it isn't one of this login's, it may have some that the login can't see. */
+/** The row of a territory without stores. If this login doesn't work the territory, there may be stores that it can't see. */
 const emptyHtml = (entry: OrgEntry) => html`<tr class="muted"><td>${noOpener} ${entry.terr.name}</td>
   <td colspan="6">${page.MYTERRS.some(({ id }) => id === entry.terr.id) ? 'no accounts yet' : 'your login sees no accounts'}</td>
   <td>${sheetCell(entry)}</td></tr>`
@@ -104,7 +104,7 @@ export function wireOrgSales(): void {
     const button = (target as Element).closest<HTMLElement>('#orgTbl [aria-expanded]')
     const calls = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
     if (!button || !calls) return
-    // Thousands in all, so each territory's are drawn once somebody looks.
+    // All territories together have thousands of calls, so those of one are drawn only when somebody opens its row.
     const entry = page.ORGDATA!.find(({ terr }) => (terr.id ?? '') === calls.dataset.terr)!
     draw(calls.querySelector('td')!, html`<table>${salesRowsHtml(entry.R, entry.terr.id)}</table>`)
     calls.hidden = !calls.hidden

@@ -67,7 +67,7 @@ function countedIn(period: CheckinPeriod, found: Found) {
     spiff: inWeeks(period, found.spiff),
     pays: withNumbers(inWeeks(period, found.pays), allInv),
     lost: inWeeks(period, found.lost),
-    // Sheets that were turned in on an earlier version have no terms.
+    // Sheets that were turned in with an earlier version of Fieldhand don't have the stores' terms of payment.
     terms: found.terms ?? [],
   }
 }

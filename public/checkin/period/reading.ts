@@ -58,19 +58,19 @@ export interface PeriodReading extends Prices {
   isKept?: boolean
   /** Every document, also void ones and those that are not completed. */
   allInv: Doc[]
-  /** The completed ones: signed, handed over, and not void. */
+  /** The completed documents: signed, handed over, and not void. */
   done: Doc[]
-  /** The lines of the completed ones. */
+  /** The lines of the completed documents. */
   lines: DocLine[]
   spiff: SheetPayout[]
   pays: Payment[]
-  /** What the completed ones were paid with in earlier weeks. */
+  /** Payments of earlier weeks for the completed documents. */
   earlier: Payment[]
   agree: Agreement[]
   machines: Machine[]
   visits: Call[]
   terms: Terms[]
-  /** Lines of these calls with something that the van did not have. */
+  /** Lost sales: lines of the calls with something that the van did not have. */
   lost: LostLine[]
   unread: Unread[]
 }
@@ -95,7 +95,7 @@ const names = {
 }
 export type Unread = keyof typeof names
 
-/** Without these the sheet can't be saved: the save would overwrite what it has not seen. */
+/** If one of these could not be read, the sheet can't be saved: the save would overwrite what the page has not seen. */
 const ofTheSheet: Unread[] = ['sheet', 'items']
 
 const couldNot = (unread: Unread[]): string => `Could not read ${withAnd(unread.map(what => names[what]))}`

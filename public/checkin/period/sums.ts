@@ -28,7 +28,7 @@ export const roasOf = ({ pays }: Pick<PeriodReading, 'pays'>): Payment[] => pays
 export interface PaymentLine extends Payment {
   /** The account's name. */
   who: string
-  /** What it was paid against; nothing for money on account. */
+  /** The number of the document that was paid; null for money on account. */
   doc: string | null
   roa: boolean
   /** Whether its document was deleted. */

@@ -17,7 +17,7 @@ const turnedIn = (sheets: SheetState[]): string =>
     .sort()
     .join()
 
-/** Whether another device has turned in or reopened one of these weeks since. */
+/** Whether another device has turned in or reopened one of the weeks `near` since this page read them into `RN_SHEETS`. */
 export const hasChangedSince = (
   near: string[],
   sheets: ReadResult & { data: SheetState[] | null },

@@ -43,7 +43,7 @@ export function wirePrint(): void {
   $('printMenu').addEventListener('click', ({ target }) => {
     const what = (target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
     if (what === undefined) return
-    // A link opens its tab within the same press, which no pop-up blocker stops.
+    // The documents open by a press on their link: no pop-up blocker stops a tab that opens within the same press.
     if (what === all) $(all).click()
     else if (what) printOne($(what))
     else window.print()

@@ -5,7 +5,7 @@ import { sum, totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { Call, Doc, Payment, PeriodReading, Terms } from '../period/reading.ts'
 
-/** What the rows are made of. */
+/** The parts of a period's reading from which the rows are made. */
 export type Sold = Pick<
   PeriodReading,
   'allInv' | 'done' | 'lines' | 'pays' | 'earlier' | 'spiff' | 'visits' | 'terms' | 'unread'
@@ -13,7 +13,7 @@ export type Sold = Pick<
 
 export interface SalesRow extends Placed {
   account_id: string
-  /** The day of the call, where documents were handed over. */
+  /** The day of the call; null if the row has no documents, or no call. */
   called: string | null
   docs: { no: string; id: string }[]
   /** The distributor's share, the incentive billed into the prices, and both together. */

@@ -51,7 +51,7 @@ function closeBar(week: string): Markup | null {
 const say = (...message: [Markup | string, ('ok' | 'busy')?]): void =>
   tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
 
-/** Reads the sheet again after a request. It shows what became of that, even if the answer was lost. */
+/** Reads the sheet again after it was turned in or reopened. Even if the answer was lost, the sheet then shows whether that has worked. */
 async function readAgain(): Promise<void> {
   await rnLoadPeriods(client, page.ME?.distributor_id)
   await load(page.WEEK)

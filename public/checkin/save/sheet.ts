@@ -61,7 +61,7 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
   return refusal(answer, 0)
 }
 
-/** Answers true when all of it is saved and read again. */
+/** Saves the sheet. Answers whether everything was saved and read again. */
 export async function saveSheet(): Promise<boolean> {
   if (hasNoFigure()) {
     tell('saveMsg', 'One of the figures is not a number — nothing was saved.')

@@ -32,7 +32,7 @@ export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Pro
       const weeks = chosenWeeks()
       rnLoading(true)
       $('period').ariaBusy = 'true'
-      // The account's next call is among the figures.
+      // The figures name the account's next planned call, so the territory's calls are planned ahead first.
       if (account.territory_id) await waitBriefly(planAhead(account.territory_id))
       const figures = await readFigures(id, weeks).finally(() => rnLoading(false))
       return { weeks, figures }

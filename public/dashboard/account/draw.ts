@@ -1,4 +1,4 @@
-// One account's page, drawn whole from one reading.
+// Draws one account's page, all of it from the same reading of its figures.
 import { $, draw, html } from '../../theme/index.ts'
 import { showNewest } from '../cards/sales.ts'
 import { statsHtml } from '../figures.ts'

@@ -1,4 +1,4 @@
-// The year of a shelf, a row a part.
+// What sold off an account's shelf this year, with a row for each part.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { shareOf } from '../cards/sold-rows.ts'
 import { muted, number, usd } from '../figures.ts'

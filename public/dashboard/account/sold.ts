@@ -17,7 +17,7 @@ export interface Part {
   restocked: number
   /** How many times one count followed another. */
   spans: number
-  /** The store's own service price, and what came of all services that sold; nothing without a price. */
+  /** The store's own price for a service (0 if it has none), and the revenue from all services that sold; null without a price. */
   price: number
   revenue: number | null
 }
@@ -29,7 +29,7 @@ const inOrder = (a: ShelfLine, b: ShelfLine): number =>
   compare(a.rn_visits.week_ending ?? '', b.rn_visits.week_ending ?? '') ||
   compare(a.id, b.id)
 
-/** A short delivery counts as what actually went. */
+/** What was put on the shelf. If less was delivered than ordered, only that counts. */
 const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ?? ordered) || 0
 
 function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {

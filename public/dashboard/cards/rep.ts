@@ -18,7 +18,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
-  // A retired store may still be paid what it is owed, but nobody waits for an entry.
+  // Payouts are awaited from stores in use only. A retired store may still be paid what it is owed.
   const open = page.ACCTS.filter(({ archived_at }) => !archived_at)
   const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">

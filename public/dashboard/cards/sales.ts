@@ -12,7 +12,7 @@ type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
 interface Line extends TerritoryAccounts {
   weeks: Week[]
-  /** The same weeks, by the columns that they are drawn in. */
+  /** The territory's weeks, grouped by the columns that they are drawn in. */
   columns: Week[][]
 }
 

@@ -8,7 +8,7 @@ export interface SoldPart {
   part: string
   sold: number
   restocked: number
-  /** At each store's own service price. */
+  /** What the part brought, at each store's own service price. */
   revenue: number | null
   /** On how many shelves the part was, and on how many of them it sold without a price, so without revenue. */
   shelves: number

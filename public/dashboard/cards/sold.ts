@@ -7,7 +7,7 @@ import { byTerritory } from '../sales.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { mostSold, shareOf, soldTotals, type SoldPart, type SoldTotals } from './sold-rows.ts'
 
-/** Read only once: it covers the whole year, whichever weeks are chosen. */
+/** Reads what sold this year. Once is enough, because the weeks that are chosen on the page make no difference. */
 export const readSold = newest(
   async () =>
     client.rpc('rn_sold_vs_restocked_json', {

@@ -7,7 +7,7 @@ import { spanLabel } from '../span.ts'
 import { page, whenChanged, type Slip } from '../state.ts'
 import { oemWords, valueOrDash } from '../words.ts'
 
-/** What these sales and the old runsheets of the span come to: a territory's, or an account's. */
+/** The figures for the tiles: these sales, together with the old runsheets of the weeks on the screen. */
 export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
   const { WEEKS, CARDS } = page
   const net = usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))

@@ -14,7 +14,7 @@ export interface Known {
 
 interface Figure {
   value: number | null
-  /** `covered`: the workbook has this week's sales in the one beside it. */
+  /** `covered`: the workbook is blank for this week, because it has the sales in a later week. */
   from: 'typed' | 'workbook' | 'covered' | 'app' | null
 }
 
@@ -33,8 +33,8 @@ const lastImported = ({ stored }: Known, kind: Kind): string =>
   }, '')
 
 /**
- * What a week counts as. Up to its last entry the workbook decides, also where it is blank: it has the sales of two weeks in the second one, and
- * filling the first from our own documents would count them twice.
+ * The figure that counts for a week. Up to the last week that the workbook has an entry for, the workbook decides, also where it is blank: the sales
+ * of a blank week are in the next entry, and our own documents would count them a second time.
  */
 export function figure(week: string, kind: Kind, known: Known): Figure {
   const row = known.stored.get(week)

@@ -36,7 +36,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
     if (!plan) return territory
     const weeks = planWeeks(plan)
     const known = {
-      // Weeks of other years are left out: their workbook must not cover any of this year's.
+      // Weeks of other years are left out. If a later year had entries from a workbook, this year's documents would not count.
       stored: new Map([...storedByWeek(storedOf.get(territory.id) ?? [])].filter(([week]) => weeks.includes(week))),
       app: own.app.get(territory.id) ?? new Map(),
     }

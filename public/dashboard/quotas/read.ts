@@ -40,7 +40,7 @@ export const readCommon = (): Promise<void> =>
     if (known.includes(false)) readingCommon = undefined
   }))
 
-/** All that the login may see, or one territory's, the earliest year first. */
+/** Reads the years that have quotas: all that the login may see, or one territory's. The earliest comes first. */
 export const readPlans = (territory?: string) =>
   rnFetchAll(() => {
     const plans = client.from('rn_sales_plans').select('*')

@@ -13,7 +13,7 @@ export interface Progress {
   /** How many of the weeks are over, and how many are left. */
   gone: number
   left: number
-  /** Of the weeks that are over. */
+  /** What a week has brought on average, of the weeks that are over. */
   average: number | null
 }
 
@@ -58,7 +58,7 @@ function stateOf(weeks: string[], today: string): Quarter['state'] {
   return today >= rnAddDays(weeks[0]!, -6) ? 'now' : 'ahead'
 }
 
-/** `usual`: how the distributor splits a year whose plan says nothing of it. */
+/** Works out where a year stands. `usual`: how the distributor splits a year into quarters if its plan doesn't say so. */
 export function reckon(plan: Plan, known: Known, today: string, usual: number[]): Reckoning {
   const weeks = planWeeks(plan)
   const shares = plan.q_weights ?? usual
@@ -85,7 +85,7 @@ export const isMet = ({ remaining }: Pick<Progress, 'remaining'>): boolean => re
 
 export const isOnPace = ({ pace, goal }: GoalProgress): boolean => pace !== null && goal !== null && pace >= goal
 
-/** How much of a goal is there; a goal of nothing is reached from the start. */
+/** The share of a goal that is reached. A goal of 0 is reached from the start. */
 export const reached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
 
 /** What each week left has to bring; null without a goal, and when no week is left. */
@@ -97,7 +97,7 @@ export function need({ remaining, left }: Pick<Progress, 'remaining' | 'left'>):
 
 interface Bonus {
   amount: number
-  /** `open`: what it would pay on the sales so far. */
+  /** `open`: the quarter still runs, and `amount` is what it would pay on the sales so far. */
   state: 'earned' | 'missed' | 'open'
 }
 

@@ -7,12 +7,12 @@ import { YEAR_START, type Plan } from './years.ts'
 export const quotas = {
   /** Whether this login may enter goals. */
   CAN_SET: false,
-  /** What a new year starts out with, and why the distributor's own could not be read. */
+  /** The terms that a new year starts out with, and why the distributor's own terms could not be read. */
   TERMS: usualTerms,
   TERMS_ERR: null as string | null,
   YEAR_START,
 
-  /** The territory's years, and the one that shows. */
+  /** The territory's years that have quotas, and the one on the screen. */
   PLANS: [] as Plan[],
   PLAN: null as Plan | null,
   stored: new Map<string, StoredWeek>(),

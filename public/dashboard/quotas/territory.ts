@@ -18,7 +18,7 @@ interface Found {
   PLAN: Plan | null
   stored: typeof quotas.stored
   app: typeof quotas.app
-  /** What could not be read of the weeks. */
+  /** Names the figures that could not be read, for the message. */
   short: string[]
 }
 
@@ -42,7 +42,7 @@ async function read(wanted: string | number | null): Promise<Found | { why: stri
   }
 }
 
-/** Everything that follows from the figures; the boxes stay as they are. */
+/** Redraws the tiles, the goals and the weeks from the present figures. The boxes stay as they are. */
 export function drawFigures(): void {
   const reckoning = reckon(quotas.PLAN!, quotas, rnToday(), quotas.TERMS.q_weights)
   redraw($('quotaTiles'), tilesHtml(reckoning))

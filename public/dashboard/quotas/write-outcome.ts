@@ -1,4 +1,4 @@
-// What became of a year's quotas or of a workbook that were sent.
+// Whether a year's quotas, or the weeks of a workbook, were saved.
 import { refusal, whyFailed } from '../../page/index.ts'
 import { quotas } from './state.ts'
 import { loadTerritory } from './territory.ts'

@@ -16,7 +16,7 @@ interface Years {
   prev: readonly number[]
   /** How many months of the year are drawn. */
   curN: number
-  /** How many of them are whole enough to be compared. */
+  /** How many months are whole enough to be compared with last year's. */
   fairN?: number
 }
 

@@ -8,12 +8,12 @@ export interface Slice {
   label: string
   value: number
   colour: string
-  /** Where a press on it leads. */
+  /** Where a press on the slice leads. */
   to?: Target | null
   tip?: Markup
-  /** In the list, instead of the amount and its share. */
+  /** What the list says of the slice, instead of its amount and share. */
   text?: string
-  /** The lists below are narrowed to it. */
+  /** Whether the lists below the chart are narrowed to this slice. */
   isOn?: boolean
 }
 
@@ -64,7 +64,7 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
 
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
-  // Only a slice that narrows the lists below is a button. Where the others lead, the tables below lead as well, also by keys.
+  // Only a slice that narrows the lists below is a button. The other slices lead to the same places as the tables below, which also work by keys.
   const name =
     isOn === undefined
       ? html`<span class="name">${label}</span>`

@@ -7,9 +7,9 @@ interface Bar {
   label: string
   value: number
   colour: string
-  /** Behind the bar. */
+  /** The text behind the bar. */
   text: string
-  /** Where a press on it leads. */
+  /** Where a press on the bar leads. */
   to?: Target | null
   tip?: Markup
 }

@@ -25,7 +25,7 @@ import { barText, comparison } from './words.ts'
 
 const total = (rows: Pick<Ranked, 'ytd'>[]): number => rows.reduce((sum, { ytd }) => sum + ytd, 0)
 
-/** The largest by name, and one slice for all others. */
+/** The slices of a chart: one for each of the first `named` rows, and one for all others. */
 export function shares(
   rows: Pick<Ranked, 'name' | 'label' | 'ytd' | 'data'>[],
   named: number,

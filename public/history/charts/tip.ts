@@ -25,7 +25,7 @@ export function wireTips(): void {
     target instanceof Element ? target.closest<HTMLElement | SVGElement>('#main [data-tip]') : null
 
   document.addEventListener('pointermove', event => {
-    // A finger that moves scrolls.
+    // A finger that moves is scrolling, and doesn't ask for the words.
     if (event.pointerType === 'touch' || Date.now() < heldUntil) return
     const source = sourceOf(event)
     if (source) show(event, source)

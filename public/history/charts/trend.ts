@@ -25,7 +25,7 @@ const sources = {
 
 export function trendCard(report: Report): Markup {
   const { year } = report
-  // Purchases are not known by product.
+  // Purchases are not known by product, so a product's chart shows what dealers reported selling.
   const isGuideOnly = !!chosen.product && chosen.metric === 'purchases'
   const [cur, prev, prev2] = isGuideOnly
     ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
@@ -64,7 +64,7 @@ function monthsShown(
   // Dealers report their sales later than their purchases are invoiced: a month that nobody has reported yet is not 0.
   const reportedMonths = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
   const last = Math.min(reportedMonths, lastDataMonth(year))
-  // If a dealer's documents were not read, nothing is known about the time after its last month here.
+  // If a dealer's documents were not read, nothing is known about the time after the last month with figures.
   if (!reported && isUnread && (chosen.dealer || !page.LIVE.isRead)) return { curN: last, fairN: last }
   return { curN: Math.min(reportedMonths, Math.max(upto, last)), fairN: upto }
 }

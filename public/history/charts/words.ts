@@ -5,7 +5,7 @@ import { pct, pctCell, usd, usdBefore } from '../formats.ts'
 import type { Report } from '../report.ts'
 import { usdK } from './scale.ts'
 
-/** Beside figures that dealers report: nobody has invoiced them. */
+/** The mark beside figures that dealers have reported: no invoice proves them. */
 export const guide = html` <span class="pill">guide</span>`
 
 type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>

@@ -20,7 +20,7 @@ function newDraft(group: Group | null): Draft {
   }
 }
 
-/** Whether the panel is open. After `noAccess` the page has none. */
+/** Whether the panel is open. For a login without access, the page has no panel. */
 const isOpen = () => document.getElementById('groupPanel')?.hidden === false
 
 function isChanged(): boolean {
@@ -96,7 +96,7 @@ function tick(boxes: Iterable<HTMLInputElement>, on?: boolean): void {
 
 const tickAll = (on: boolean) => tick($('groupDealers').querySelectorAll('input'), on)
 
-/** The report of one group, from its top. */
+/** Shows the report on one group, from the top of the page; null lifts the choice of a group. */
 function showGroup(id: string | null): Promise<void> {
   $('groupPanel').hidden = true
   chooseGroup(id)

@@ -4,9 +4,9 @@ import { client, insertRefusal, refusal } from '../../page/index.ts'
 import { page, type Group } from '../state.ts'
 
 export interface Draft {
-  /** Made when the group is begun, so that saving it twice makes one group. */
+  /** The group's id, made when somebody begins the group. So saving it twice makes one group. */
   id: string
-  /** As it was when its editing began; null for a new one. */
+  /** The group as it was when its editing began; null for a new group. */
   saved: Group | null
   name: string
   /** Keys of dealers, also of those that the history no longer names. */

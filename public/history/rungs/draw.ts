@@ -11,7 +11,7 @@ export function wireDrawing(): void {
 }
 
 async function drawReport(): Promise<void> {
-  // Prices and months may arrive before the history, or for a store that has none.
+  // There may be nothing to draw: prices and months can arrive before the history, and a store may have none.
   if (!page.YEARS.length || (isStorePage() && !page.MINE)) return
   if (!page.YEARS.includes(chosen.year)) chosen.year = page.YEARS[0]!
   // The dealer may have been known from test documents alone, which no longer count.

@@ -30,7 +30,7 @@ export function drawHead(report: Report): void {
   drawPlace()
 }
 
-/** Draws the title, the path of rungs above it, and the links to other pages. */
+/** Draws the title, the path above it (from all territories down to what is shown), and the links to other pages. */
 export function drawPlace(): void {
   $('title').textContent = title()
   $('everySheet').textContent = page.VIEW === 'store' ? `${storeName()} — ${title()}` : title()
@@ -124,7 +124,7 @@ function title(): string {
   return chosen.product ? `${own} — ${productShown()}` : own
 }
 
-/** What the people of a store call it. */
+/** What the people of a store call their store. */
 const myWord = (): string =>
   segmentOf(page.DEALERS.get(page.MINE ?? '')) === 'independent' ? 'Your shop' : 'Your dealership'
 
@@ -139,7 +139,7 @@ function crumb(): Markup {
     ${chosen.dealer && html` › ${step('dealer', page.DEALERS.get(chosen.dealer)!.name)}`}${product}`
 }
 
-/** Back, and the way to a dealer's account. */
+/** Draws the button “Back”, and the link to the dealer's account. */
 function drawLinks(): void {
   const isToAccount = page.VIEW === 'rep' && !chosen.product
   $('backUp').hidden = !isToAccount && (page.VIEW === 'report' || !chosen.product)

@@ -6,7 +6,7 @@ import { chosen, page } from '../state.ts'
 import { card } from './frame.ts'
 import { byYtd, rankedTable } from './tables.ts'
 
-/** How many more accounts each press shows. */
+/** How many more accounts each press on “See more” shows. */
 export const rowsPerPress = 50
 
 const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
@@ -20,7 +20,7 @@ export function terrRows({ rows }: Report): Ranked[] {
     .sort((a, b) => (a.name < b.name ? -1 : 1))
 }
 
-/** A territory's dealers. */
+/** The ranked list of a territory's dealers. */
 export function boardCard(what: string, report: Report): Markup {
   const { label, year, upto } = report
   const rows = report.rows.filter(dirPass)
@@ -56,7 +56,7 @@ export function topCard(report: Report): Markup {
   return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${more}`, control)
 }
 
-/** The stores that a login oversees, those without any history named. */
+/** The stores that a login oversees, ranked. The text above them names the stores without any history. */
 export function storesCard(report: Report): Markup {
   const { label, year, upto, rows } = report
   const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))

@@ -8,7 +8,7 @@ import { setSegment } from '../segment.ts'
 import { chosen, page, type Direction, type Metric, type Segment } from '../state.ts'
 import { rowsPerPress } from './ranked.ts'
 
-/** Shows the chosen rung of the report, from its top and with all its dealers. */
+/** Shows the report on what was chosen, such as a territory or a dealer, from the top of the page. */
 export async function showRung(): Promise<void> {
   assign(chosen, { direction: null, more: rowsPerPress })
   rnScreenShutAll()
@@ -34,7 +34,7 @@ function drill({ terr, dealer, product, dir }: DOMStringMap): void {
   void showRung()
 }
 
-/** Goes up to a rung that was pressed in the path above the title. */
+/** Goes up to what was pressed in the path above the title: all territories, for instance. */
 function goUp(to: string): void {
   if (to === 'all') {
     assign(chosen, { terr: null, dealer: null, group: null })
@@ -72,7 +72,7 @@ export function wireSteps(): void {
     if (way) drill(way.dataset)
   }
   $('body').addEventListener('click', onPress)
-  // A store has its products below the report.
+  // On a store's page the list of products is below the report, in an element of its own.
   $('shopProducts').addEventListener('click', onPress)
   $('crumb').addEventListener('click', event => {
     const up = (event.target as Element).closest<HTMLElement>('[data-up]')

@@ -12,7 +12,7 @@ export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_
 
 interface Kind {
   label: string
-  /** What a message calls it. */
+  /** What a message calls the figure. */
   words: string
   own: keyof Line
   /** The figure that applies while the store has set none. */
@@ -36,7 +36,10 @@ const figureOf = (line: Line | undefined, key: keyof Line | undefined): number |
   (key && (line?.[key] as number | null | undefined)) ?? null
 const storedIn = (line: Line | undefined, field: Field): string => String(figureOf(line, fields[field].own) ?? '')
 
-/** What the database may hold for each box, as far as the person who types has seen it: one of several values after a save without an answer. */
+/**
+ * The values that the database may hold for each box: the one that the person has seen and, after a save without an answer, also the one that was
+ * sent. A save is refused if the database holds any other value.
+ */
 const possibleValues = new Map<string, (number | null)[]>()
 
 function wasWords(field: Field, { at, from }: Edit): string {
@@ -57,7 +60,7 @@ export function lineBox(part: string, field: Field): Markup {
 }
 
 interface Outcome {
-  /** What somebody else has put there since; then nothing was written. */
+  /** The figures that somebody else has changed since the box was filled. If there are any, nothing was written. */
   others?: Partial<Record<Field, number | null>>
   changed: string[]
   edits: Record<string, Edit | undefined> | null
@@ -72,12 +75,12 @@ function savedWords(part: string, field: Field, isMoved: boolean, { edits, effec
     : `${saved} — back to what your rep had, so the mark is off.`
 }
 
-/** `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
+/** Saves the figure in a box. `from`: the first day that the change applies to; null for today. `place`: where to say what became of it. */
 export function saveLine(box: HTMLInputElement, from: string | null, place: () => string): void {
   const { name } = box
   const [field, ...rest] = name.split(' ') as [Field, ...string[]]
   const part = rest.join(' ')
-  /** An earlier try had no answer, and may have changed the figure. */
+  /** Whether an earlier save got no answer, and may have changed the figure. */
   let isUnheard = false
   const say = (words: string, tone?: Tone) => tell(place(), words, tone)
   saveBox(box, async (text, noteSaved) => {
@@ -108,7 +111,7 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     noteSaved()
     const outcome = answer.data as unknown as Outcome
     const stands = outcome.others ? outcome.others[field]! : figure
-    // Noted here as well, because reading the list again may fail.
+    // The present figure is noted in the list right away, because reading the list again may fail.
     assign(line, { [fields[field].own]: stands })
     possibleValues.set(name, [stands])
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)

@@ -35,7 +35,7 @@ interface Outcome {
   trimmed: { from_date: string; to_date: string; ro_count: number }[]
 }
 
-/** What became of the counts that had some of these days before. */
+/** Says what was saved for these days, and what became of earlier counts that covered some of them. */
 function savedWords(days: Days, orders: number | null, { removed, trimmed }: Outcome): string {
   const cleared = removed ? ` (${counted(removed, 'entry', 'entries')} removed)` : ''
   const replaced = removed ? `, replacing ${counted(removed, 'earlier entry', 'earlier entries')}` : ''
@@ -79,7 +79,7 @@ export function keepTyping(drawRows: () => void): void {
   const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
   if (!same) return
   same.focus({ preventScroll: true })
-  // The grid selects what is in a box that takes the focus, and the next key would replace it.
+  // The box has taken the focus, so its text is selected, and the next key would replace it. Emptying the box first removes the selection.
   if (selected !== focused.value) same.value = ''
   same.value = focused.value
   same.dispatchEvent(new Event('input', { bubbles: true }))

@@ -22,7 +22,7 @@ function row(line: Line): Markup {
   </tr>`
 }
 
-/** Draws the list, and answers what is to be said of it. */
+/** Draws the price list, and answers the sentence that stands above it. */
 export function drawPricing(): string {
   const lines = store.LINES?.filter(({ in_revenue }) => in_revenue !== false) ?? []
   $('shopPricing').hidden = !lines.length

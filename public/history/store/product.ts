@@ -155,17 +155,17 @@ function writeAddress(part: string | null, write: (url: URL) => void): void {
 
 export function openProduct(part: string, show: () => void): void {
   store.part = part
-  // A message about something saved on the report would show above the product, and goes. A refusal stays.
+  // If the message above the report says that something was saved, it is cleared: it would now stand above the product. A refusal stays.
   if ($('cproMsg').classList.contains('ok')) $('cproMsg').textContent = ''
   writeAddress(part, url => history.pushState(productEntry, '', url))
   show()
   $('cproCard').scrollIntoView()
-  // The row that had the focus is gone.
+  // The row that had the focus is gone, so the product's heading takes it.
   $('rrPart').tabIndex = -1
   $('rrPart').focus({ preventScroll: true, focusVisible: false })
 }
 
-/** Goes back to where the product was opened. If its address was opened directly, there is no such entry, and the report takes its place. */
+/** Goes back to where the product was opened. If the product's address was opened directly, there is no way back, and the report takes its place. */
 export function closeProduct(show: () => void): void {
   if (partInAddress() && (history.state as typeof productEntry | null)?.rnProduct) return history.back()
   store.part = null

@@ -19,7 +19,7 @@ function sayOfReport(problem: string | null): void {
   $('cproBody').classList.remove('awaited')
 }
 
-/** What left the shelf, and the repair orders. */
+/** Reads what sold off the shelf, and the store's counts of repair orders. */
 export const loadSpans = newest(
   () =>
     Promise.all([
@@ -51,7 +51,7 @@ const loadPrices = newest(
   },
 )
 
-/** The prices of the shelf. Answers why they could not be read. */
+/** Reads the prices of the shelf. Answers why that failed, or null. */
 export async function loadLines(): Promise<string | null> {
   await loadPrices()
   return store.unread

@@ -105,7 +105,7 @@ interface Product {
   total: Tally
 }
 
-/** The highest first, by the figure that is shown. */
+/** The rows of the report, one for each product: the highest comes first, by the figure that is shown. */
 function productsOf(columns: Column[]): Product[] {
   const cost = laborCost()
   const shares = new Map<string, Share[][]>()
@@ -263,7 +263,7 @@ export function drawReport(): void {
   draw($('rrAbout'), about())
   const left = columns.length - maxPrinted
   const latest = left > 0 && `The latest ${maxPrinted} periods. The total counts ${left} more before them. `
-  // As a part of the table it is printed on the same sheet as the sums.
+  // These words are a row of the table, so that they are printed on the same sheet as the sums.
   draw($('rrPaper'), html`<tr><td colspan="${maxPrinted + 4}">${latest}${about()}</td></tr>`)
   drawLaborCost()
   showLatest(columns)

@@ -8,7 +8,7 @@ export interface Days {
   to: string
 }
 
-/** As the database has it: one part between two counts of it, or since its last one. */
+/** A row of the database: what became of one part between two counts of it, or since the last count. */
 export interface SpanRow {
   visit_date: string | null
   part_no: string
@@ -26,7 +26,7 @@ export interface SpanRow {
   labor_time: number | null
   total_service: number | null
   incentive_per_service: number | null
-  /** This login may not know the cost, nor anything that would tell it. */
+  /** Whether this login may not know the cost, nor anything that would tell it. */
   is_withheld?: boolean | null
 }
 
@@ -34,7 +34,7 @@ export interface SpanRow {
 export interface Span extends Days {
   part: string
   name: string
-  /** The day of the call that ended it; null while none has. */
+  /** The day of the call that ended the span; null if it still runs. */
   closed: string | null
   sold: number
   putNow: number
@@ -55,7 +55,7 @@ export interface Share {
   weight: number
 }
 
-/** Between one call and the next. The days since the last one are a period of their own. */
+/** The days between one call and the next. Those since the last call are a period of their own. */
 export interface Period extends Days {
   closed: string | null
   spans: Span[]
@@ -74,7 +74,7 @@ export const daysIn = ({ from, to }: Days): number =>
 
 export const isSame = (one: Days, other: Days): boolean => one.from === other.from && one.to === other.to
 
-/** The days that both have. */
+/** The days that are in both periods; null if there are none. */
 export function overlap(one: Days, other: Days): Days | null {
   const from = one.from > other.from ? one.from : other.from
   const to = one.to < other.to ? one.to : other.to
@@ -116,7 +116,10 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
   })
 }
 
-/** The oldest first, without gaps. If a call has skipped a part, that part's span begins earlier; it counts whole for the call that ended it. */
+/**
+ * The periods between calls, the oldest first and without gaps. If a call has skipped a part, that part's span begins earlier; it counts whole for
+ * the call that ended it.
+ */
 export function periodsOf(spans: Span[], today: string): Period[] {
   const groups = new Map<string, Span[]>()
   for (const span of spans) {
@@ -135,7 +138,7 @@ export function periodsOf(spans: Span[], today: string): Period[] {
   return periods
 }
 
-/** Each span with the share of its days that are among these. */
+/** The spans that fall into `days`, each with the share of it that does. */
 export function sharesWithin(days: Days, spans: Span[]): Share[] {
   return spans.flatMap(span => {
     const both = overlap(span, days)
@@ -155,18 +158,18 @@ export interface Tally {
   laborGross: number
   revenue: number | null
   gross: number | null
-  /** What was paid for it, and what of that came back to the store's people. */
+  /** What the store paid for the goods, and how much of that came back to its people. */
   purchases: number
   incentives: number
-  /** The cost is not known here. */
+  /** Whether the cost is unknown. */
   isUncosted: boolean
-  /** Some of it has no price. */
+  /** Whether some of the parts that sold have no price. */
   isUnpriced: boolean
-  /** Some of it is only on the shelf, and not counted yet. */
+  /** Whether some of the goods were put on the shelf after the last count, so that nobody has counted them yet. */
   isStocked: boolean
 }
 
-/** `laborCost`: what an hour of a technician costs the store. */
+/** Adds up what sold. `laborCost`: what an hour of a technician costs the store. */
 export function tally(shares: Share[], laborCost: number): Tally {
   const add = (figure: (span: Span) => number) =>
     sum(shares.map(({ span, weight }) => figure(span) * span.services * weight))
@@ -222,7 +225,7 @@ export const rate = ({ services, orders }: Pick<Penetration, 'services' | 'order
 interface Month extends Days {
   /** 0 for January. */
   month: number
-  /** No day of it is over yet. */
+  /** Whether no day of the month is over yet. */
   isAhead: boolean
 }
 

@@ -34,17 +34,17 @@ export interface Line {
   labor_charge: number | null
   total_service: number | null
   shop_edits: Record<string, Edit | undefined> | null
-  /** Of the store, the same on every line. */
+  /** A figure of the store, the same on every line. */
   shop_labor_cost: number | null
 }
 
 export type Figure = 'revenue' | 'gross' | 'services' | 'laborRevenue' | 'purchases' | 'incentives'
 
 export const store = {
-  /** Null until they were read. */
+  /** What sold of each part between two counts; null until it was read. */
   SPANS: null as Span[] | null,
   COUNTS: [] as Count[],
-  /** Null until they were read. The report does without. */
+  /** The prices of the shelf; null until they were read. The report is also drawn without them. */
   LINES: null as Line[] | null,
   /** Why the lines could not be read when they were last asked for. */
   unread: null as string | null,

@@ -11,7 +11,7 @@ type Card = NonNullable<Awaited<ReturnType<typeof readCards>>['data']>[number]
 const soon = html`<p class="muted">Coming soon.</p>`
 
 function cardHtml({ title, body, link_url, link_label }: Card): Markup {
-  // Anything else could be a script.
+  // Only a web address becomes a link: anything else could be a script.
   const isLink = /^https?:\/\//i.test(link_url ?? '')
   return html`${title && html`<h3>${title}</h3>`}${body && html`<p class="lines">${body}</p>`}${
     isLink &&

@@ -20,7 +20,7 @@ let typing: HTMLInputElement | null = null
 /** Leaves the box that somebody is typing in, and so saves it. */
 export const leaveBox = (): void => typing?.blur()
 
-/** Call it when somebody else has signed in. */
+/** Forgets what was typed. To be called when somebody else has signed in. */
 export const forgetTyped = (): void => unsaved.clear()
 
 /** Whether a box stays as it is, whatever is read meanwhile. */
@@ -33,7 +33,7 @@ export const shownIn = (name: string, stored: string): string => unsaved.get(nam
 /** The classes of a box. `unsaved` marks a figure that could not be saved. */
 export const boxClasses = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
 
-/** Fills a box that stays. What is being typed counts once it is left. */
+/** Writes the stored figure into a box that was there before, unless somebody is typing in it. */
 export function fillBox(box: HTMLInputElement, stored: string): void {
   if (box !== document.activeElement) box.value = shownIn(box.name, stored)
 }
@@ -79,7 +79,7 @@ async function mayGo(): Promise<boolean> {
 }
 
 export function wireTyping(): void {
-  // What could not be saved is tried again when something answers, and when its box is left again.
+  // What could not be saved is sent again when the backend answers, and when somebody leaves its box again.
   addEventListener('rn-data-again', () => {
     for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queue(name, text, save)
   })

@@ -92,7 +92,7 @@ async function saveLaborCost(text: string, noteSaved: () => void): Promise<void>
   )
 }
 
-/** The report without the other cards. */
+/** Prints the report without the other cards. */
 function printReport(): void {
   const { classList } = document.body
   classList.add('reportAlone')

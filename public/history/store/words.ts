@@ -15,7 +15,7 @@ export const dollars = (figure: number | null): Markup | string => (figure === n
 
 export const daysWords = ({ from, to }: Days): string => `${usD(from)} – ${usD(to)}`
 
-/** The repair orders of some days. */
+/** The cell for the repair orders of some days. */
 export function ordersCell({ orders, isPartial, counted, days }: Penetration): Markup {
   if (orders === null) return dash
   const part =

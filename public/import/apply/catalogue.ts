@@ -7,7 +7,7 @@ import { bold, inBatches, prog, say } from './log.ts'
 import type { OnFile } from './on-file.ts'
 import { productRows, type Columns, type Kept } from './rows.ts'
 
-/** Answers each list's id by its name. */
+/** Writes the price lists. Answers their ids by their names. */
 export async function writeLists(
   { lists, seenCols }: Parsed,
   onFile: OnFile,

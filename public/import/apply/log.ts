@@ -31,7 +31,7 @@ export function openLog(): void {
 
 export const bold = (value: string | number): Markup => html`<b>${value}</b>`
 
-/** Sends rows in batches, and keeps saying how far it is. */
+/** Sends rows in batches, and moves the progress bar after each batch. */
 export async function inBatches<T>(
   rows: T[],
   size: number,

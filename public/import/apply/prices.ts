@@ -23,7 +23,7 @@ export async function writeMemberships(
     )
   }
   await inBatches(rows, 500, [60, 90], async batch => {
-    // Only rows with the same columns are written together: where one row leaves out a column, it would be emptied there.
+    // Only rows with the same columns are written together: a bulk write empties a column in the rows that leave it out.
     for (const alike of grouped(batch, row => Object.keys(row).join()).values()) {
       const key = { onConflict: 'price_list_id,product_id,effective_from' }
       // oxlint-disable-next-line fieldhand/one-way -- an import: prices of a start date

@@ -21,7 +21,7 @@ type Column = Exclude<keyof Product, 'part_no' | 'components'>
 
 export interface Columns {
   SHEET_HAS: Column[]
-  /** The columns among them that a blank cell never empties. */
+  /** The columns of `SHEET_HAS` that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
   /** Whether kit contents are read at all: without a column of descriptions, nobody can tell them from a repeated description. */
   judgesKits: boolean
@@ -84,8 +84,8 @@ const isBlank = (value: unknown) =>
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 /**
- * The products to be written. Where the catalogue knows better, its values stay. So does its mark on a manufacturer's part that the tab of these
- * parts lacks, unless somebody has chosen otherwise (`untags`).
+ * The products to be written, and which values of the catalogue stay in place of the workbook's (`kept`). A part that the manufacturer bills stays
+ * marked as such, even if the workbook's tab of these parts lacks it, unless somebody has chosen otherwise (`untags`).
  */
 export function productRows(
   { products, untags }: Parsed,

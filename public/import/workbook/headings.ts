@@ -21,7 +21,7 @@ export const HDR = {
   price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
 }
 
-/** Such a column may hold a dealer's own numbers. It counts only where no other heading names the part. */
+/** Headings such as "Part No": their column may hold a dealer's own numbers, and counts only where no other heading names the part. */
 const PLAIN = /^part n/i
 
 /** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
@@ -60,9 +60,9 @@ const kindOf = (heading: string): Key | undefined => {
 }
 
 /**
- * A tab may have several tables below each other. Answers the headings from this row on, or null if it holds no headings: it has to name the part
- * and something else. Columns that it doesn't name keep their heading of the first table. Unknown words count as headings only over a column that has
- * held figures so far, by its `current` heading: elsewhere they may be a title.
+ * A tab may have several tables below each other. Answers the headings from this row on, or null if the row holds no headings: these have to name the
+ * part and something else. Columns that the row doesn't name keep their heading of the first table. Unknown words count as headings only in a column
+ * whose `current` heading is one for figures: elsewhere they may be a title.
  */
 export function headingsFrom(row: Cell[], first: string[], current: string[]): string[] | null {
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))

@@ -67,7 +67,7 @@ export interface Parsed {
     unread: string[]
     /** Which column the prices of each list come from. */
     prices: Map<string, NonNullable<Columns['price']>>
-    /** Unknown headings of a tab's later tables, each with what that table lacks of the first one. */
+    /** Sentences about a tab's later tables: which unknown headings they have, and which headings of the first table they lack. */
     renamed: Set<string>
     /** Parts that are the manufacturer's on file, and that the tab of corporate prices lacks. */
     untagged: string[]
@@ -84,13 +84,13 @@ export interface Parsed {
     priceRule: Map<string, string>
     /** Part numbers as written, and what they were read as. */
     folded: Map<string, string>
-    /** New part numbers that are on file with other zeros, and what they may be there. */
+    /** New part numbers that differ from some on file only by leading zeros, each with the parts that it may mean. */
     twins: Map<string, Spelled[]>
     /** Parts of a matrix that the catalogue lacks. */
     newParts: Set<string>
   }
   withPricing: boolean
-  /** Somebody has chosen that the parts in `notes.untagged` are no longer the manufacturer's. */
+  /** Whether somebody has chosen that the parts in `notes.untagged` are no longer the manufacturer's. */
   untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>
@@ -299,7 +299,7 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   const description = text('description')
   const contains = text('contains')
   const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
-  // Where the description can't be read, this may be a repeat of it.
+  // Where the description can't be read, the contents may only repeat it.
   const isUnclear = description === undefined && columns.at.has('description')
   const contains_raw = isRepeat ? null : isUnclear ? undefined : contains
   const components = parseContains(contains_raw ?? null, description ?? null, part_no)

@@ -33,7 +33,7 @@ export interface Tab {
 export const OEM_TAB = 'OEM Master'
 
 /**
- * The first tab of an export, with the prices of all lists. It is not read as a list: nobody has one of that name, and its kits lack their contents.
+ * The first tab of an export, with the prices of all lists. An import leaves it out, because it is no price list, and its kits lack their contents.
  */
 const OVERVIEW = 'All sheets'
 
@@ -41,8 +41,8 @@ const OVERVIEW = 'All sheets'
 const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
 /**
- * The list on file that a tab is named after. The format shortens long names and drops slashes, so a tab may also have what is left of the name, if
- * that fits one list only.
+ * The list on file that a tab is named after. In a workbook, tab names have to be short and without slashes. So a tab may also have what is left of a
+ * list's name, if that fits one list only.
  */
 function listOf(tab: string, lists: string[]): string | undefined {
   const isIt = (name: string) => tabKey(name) === tabKey(tab)
@@ -64,7 +64,7 @@ const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
  * Repeats what merged cells say. A cell that is merged over several parts holds for each of them. A heading that is merged over several columns gets
- * "…" in the others, because a blank heading means descriptions. That of the part numbers may mean just that, where no other column has descriptions.
+ * "…" in the others, because a blank heading means descriptions. Only beside the part numbers it stays blank, if no heading names the descriptions.
  */
 export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)

@@ -4,7 +4,10 @@ import type { Sibling } from './call.ts'
 
 export const CHANGED = 'This document changed under you — reloading it.'
 
-/** When this page has voided which document. If the answer was lost, the time tells that the void is this page's own. */
+/**
+ * The documents that this page has voided, each with the time. If an answer was lost, the same time on the document tells that the void is this
+ * page's own.
+ */
 const voidedHere = new Map<string, number>()
 export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'>): boolean =>
   !!voided_at && Date.parse(voided_at) === voidedHere.get(id)

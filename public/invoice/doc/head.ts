@@ -1,4 +1,4 @@
-// Which document shows, and its paper: the same that prints, is mailed and goes with the driver.
+// The title and status of the document that shows, and its paper: the same that prints, is mailed and goes with the driver.
 import { rnPaperHtml, rnPaperStyle } from '../../paper/index.ts'
 import { rnKindLabel, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'

@@ -8,7 +8,7 @@ import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
 let asked = 0
-/** The latest request for a document that was answered. */
+/** The value that `asked` had at the latest request with an answer. */
 let answered = 0
 
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
@@ -20,7 +20,7 @@ export function closeDoc(): void {
 
 export type Said = [words: Markup | string, tone?: Tone]
 
-/** Says what an act has done, where the rep is looking: at the document, or at the list if the document is gone. */
+/** Says what a press on a button has done, where the rep is looking: at the document, or at the list if the document is gone. */
 export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
 
 /** The document on screen could not be read again, and may be out of date. */
@@ -70,7 +70,7 @@ export async function drawHanded(id: string): Promise<void> {
   show('doc')
 }
 
-/** Shows the document as an act has answered it, or the list if it is gone. */
+/** Shows a document as the answer to a change, a signature for instance, has brought it, or the list if the document is gone. */
 export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
   answered = ++asked
   isStale = false
@@ -90,17 +90,17 @@ async function open(id: string): Promise<void> {
 export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
 
 /**
- * Reads a document and shows it. Resolves once it is drawn. If it is gone, the list shows. If the one on screen can't be read again, it stays. The
- * message line is cleared, so an act says what it has done only afterwards.
+ * Reads a document and shows it. Resolves once it is drawn. If the document is gone, the list shows. If the one on screen can't be read again, it
+ * stays. The message line is cleared, so `say` has to be called afterwards.
  */
 export async function openDoc(id: string, fromHistory = false): Promise<void> {
-  // If the address names this document already, it stays: it also has the way back.
+  // An address that names this document already isn't replaced, because it also says where the rep came from.
   if (!fromHistory && rnParam('i') !== id) rnPushView({ t: page.TERR?.id, i: id })
   if (page.SHOWING?.id === id) await open(id)
   else await acting(() => open(id))
 }
 
-/** Reads the list again after an act, and the document if it still shows. */
+/** Reads the list again after something has changed, and the document if it still shows. */
 export const again = ({ id }: Pick<Doc, 'id'>) => Promise.all([load(), page.SHOWING?.id === id && openDoc(id)])
 
 /** A press on anything with `data-doc` opens that document. With Ctrl, Cmd or Shift, the browser opens it in a tab of its own. */
@@ -112,7 +112,7 @@ export function wireOpen(): void {
     if (id !== page.SHOWING?.id) void openDoc(id)
   })
   addEventListener('rn-data-again', () => {
-    // Not while another document is being opened.
+    // A stale document isn't read again while another one is being opened.
     if (isStale && page.SHOWING && answered === asked) void read(page.SHOWING.id)
   })
   addEventListener('popstate', () => {

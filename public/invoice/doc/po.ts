@@ -15,7 +15,7 @@ let PO_SAVING: Promise<boolean> | null = null
 /** The number in the box when a save was last asked for. */
 let poToSave = ''
 
-/** The rep has pressed something else since, so the page doesn't lead on to another document. */
+/** Whether the rep has pressed something else since the save was asked for. The page doesn't go on to the call's next document then. */
 let hasGoneOn = false
 
 const typedPo = () => boxOf('poBox').value.trim()
@@ -40,7 +40,7 @@ async function write(doc: Doc, po: string): Promise<boolean> {
     say(`PO not saved: ${problem}`)
     return false
   }
-  // The window to sign in compares its boxes with these records.
+  // The signature window compares its boxes with these records.
   const known = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
   for (const one of known) one!.customer_po = po || null
   if (page.SHOWING?.id === doc.id) await changed('paper')

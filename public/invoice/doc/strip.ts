@@ -1,4 +1,4 @@
-// The paper of one call as steps, in the order in which the counter works them.
+// Shows the documents of a call as steps: the invoice first, then the OEM slip, then the credit memo.
 import type { CallPaper } from '../../data/index.ts'
 import { rnKindLabel, isInked } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'

@@ -40,7 +40,7 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
   }
 }
 
-/** Voids the document, and after that the others. */
+/** Voids the document, and after that deletes or voids the call's open ones. */
 export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {

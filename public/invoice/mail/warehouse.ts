@@ -57,7 +57,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     )
     .order('sort')
   if (error) return say(`Could not read the lines: ${error.message}`)
-  // It may have been set since the page was loaded.
+  // The warehouse's address may have been entered since the page was loaded.
   if (!page.DIST.warehouse_email) await loadLetterhead(page.ME!.distributor_id!)
   const store = storeOf(doc)
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''

@@ -1,4 +1,4 @@
-// What both e-mails say in the same words.
+// Words that the e-mail to the store and the one to the warehouse have in common.
 import { page, type Doc } from '../state.ts'
 
 export const storeOf = ({ id, ship_to_name, bill_to_name }: Doc): string =>

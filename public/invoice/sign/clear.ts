@@ -1,4 +1,4 @@
-// Takes the ink off a document: an act of its own, which the database records.
+// Clears the signature of a document. The database keeps a record of that.
 import { client, refusal } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
@@ -29,7 +29,7 @@ export async function clearSign(doc: Doc): Promise<void> {
   const { error, status } = answer
   if (error && status) return say(`Could not clear: ${error.message}`)
   await again(doc)
-  // An earlier press may have cleared it, and only its answer got lost.
+  // An earlier press may have cleared the signature, and only its answer got lost.
   const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !isInked(page.SHOWING))
   if (isCleared) say('Signature cleared.', 'ok')
   else say(error ? `Could not clear: ${error.message}` : CHANGED)

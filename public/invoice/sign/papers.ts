@@ -17,7 +17,7 @@ function row({ id, kind, document_no, customer_po, lines }: CallPaper, main: boo
 
 export function drawSignDocs({ doc, call }: PaperView): void {
   const own = call.find(({ id }) => id === doc.id)!
-  // What is with the warehouse is signed when the driver delivers it.
+  // Documents that are with the warehouse are signed when the driver delivers the goods.
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))
   SIGN_DOCS = [own, ...others]
   $('signDocs').className = others.length ? 'several' : ''

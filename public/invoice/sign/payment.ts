@@ -61,7 +61,7 @@ function openFields(method: string, amount: number | string, reference = ''): vo
   sayPayRef()
 }
 
-/** `covered`: what is signed for, the window's own document first. */
+/** `covered`: the documents that are signed for. The one that the window was opened on comes first. */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind
@@ -94,7 +94,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   if (isTaken) correctPayment()
 }
 
-/** Runs when other documents are ticked. What was typed stays, except for an amount that was all that was due: that becomes the new total. */
+/** Runs when the rep ticks other documents. What was typed stays, but an amount that was exactly what was due becomes the new amount due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
   const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
   const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]

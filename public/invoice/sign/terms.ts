@@ -24,7 +24,7 @@ export interface Terms {
   dues: Due[]
   /** Payments that were taken earlier, and stay as they are. */
   before: Taken[]
-  /** Invoices for which these are too much, each with the credit that remains. */
+  /** Invoices that earlier payments more than cover, each with the credit that remains. */
   over: [invoice: string, credit: number][]
 }
 

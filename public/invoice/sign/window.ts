@@ -1,4 +1,4 @@
-// The window in which a store signs: for the call's paper at once, with its purchase orders and its money.
+// The window in which a store signs for all paper of a call at once, with boxes for its purchase orders and its payment.
 import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import {
   client,
@@ -54,7 +54,7 @@ async function openSign(): Promise<void> {
   const mistyped = mistypedMachines(machines)
   if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
-  // The van may have been filled since.
+  // The van had too little for this document when it was read, and may have been filled since.
   if (page.PAPER?.stops) await openDoc(id)
   const paper = page.PAPER
   if (paper?.doc.id !== id) return
@@ -99,7 +99,7 @@ function signatureOf(
   }
 }
 
-/** Why nothing was written. */
+/** Says why a signature was refused. `details` names the step that failed, and `hint` the id of the document. */
 function refusal({ message, details, hint }: { message: string; details?: string; hint?: string }, chosen: Chosen[]) {
   const refused = chosen.length > 1 && chosen.find(({ paper }) => paper.id === hint)?.paper
   if (details === 'po') return `PO not saved${refused ? ` on ${refused.document_no || 'a document'}` : ''}: ${message}`

@@ -29,7 +29,10 @@ async function submitShown(): Promise<void> {
   say(isGone ? 'This document is no longer a draft — reloading it.' : CHANGED)
 }
 
-/** Offers to undo what was submitted, and leads on. `ids`: the documents that were submitted together. `remark`: what else to tell the rep. */
+/**
+ * Offers to undo what was submitted, and shows the rep what comes next. `ids`: the documents that were submitted together. `remark`: what else to
+ * tell the rep.
+ */
 export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
   const done = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
   offerUndo(done)
@@ -45,7 +48,7 @@ function offerUndo(docs: CallPaper[]): void {
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 
-/** What kind of goods a document bills. A throw-away call has several invoices, which differ in this and are no duplicates. */
+/** What kind of goods a document bills. A call at a throw-away account has an invoice for each kind, and these are no duplicates. */
 const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'>) =>
   `${kind} ${product_kind ?? 'product'}`
 

@@ -1,4 +1,4 @@
-// Submit, the one step that commits: what there is to ask comes first, then everything goes in one request.
+// Submit, the step that commits documents: the rep answers all questions first, then everything goes in one request.
 import { rnSign, type CallPaper, type Short, type Signature } from '../../data/index.ts'
 import { client, handOver } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
@@ -6,7 +6,10 @@ import { isWriteoff, page } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { belowZero } from './van.ts'
 
-/** `papers`: the documents of the signature as they will read. Answers null when somebody goes back: then nothing was written. */
+/**
+ * `papers`: the documents of the signature, as they will be once it is saved. Answers null when the rep goes back from a question: then nothing was
+ * written.
+ */
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
   const shown = page.PAPER!
   const { doc, short, stops } = shown
@@ -23,7 +26,8 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     return true
   }
 
-  // If the van seems to lack too much, nothing is asked here: the database knows what it holds now, and refuses if that is so.
+  // If the van lacked more than the distributor allows when the document was read, the rep isn't asked here: the database knows what the van holds
+  // now, and refuses if that is still so.
   let agreedShort: Short[] = stops ? [] : short
   for (const one of toSend) {
     const question = one === first && agreedShort.length ? belowZero(agreedShort) : ''

@@ -34,7 +34,7 @@ const boxes = () => [...$('serialRows').querySelectorAll('input')]
 let machines: Line[] = []
 let resolveSaved: (saved: boolean) => void = () => {}
 
-/** Answers whether they were saved. */
+/** Asks for the serial numbers of the machines on these lines. Answers whether they were saved. */
 export function askSerials(lines: Line[]): Promise<boolean> {
   machines = lines
   const n = lines.reduce((sum, line) => sum + unitsOf(line), 0)
@@ -55,7 +55,7 @@ export function askSerials(lines: Line[]): Promise<boolean> {
   })
 }
 
-/** Answers why not everything was saved. What was written before stays. */
+/** Saves the typed serial numbers, line by line. Answers why one could not be saved, or null. The lines before that stay saved. */
 async function writeSerials(): Promise<string | null> {
   for (const [at, line] of machines.entries()) {
     const typed = boxes()

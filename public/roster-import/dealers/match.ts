@@ -48,7 +48,7 @@ interface Named {
   name: string
 }
 
-/** The one account that fits. Two that do are a question for the rep, never a guess. */
+/** The account whose name fits a dealership's. Null if none fits or several do: then the rep is asked. */
 export function autoMatch(label: string, accounts: Named[]): string | null {
   const words = wordsOf(label)
   if (!words.size) return null

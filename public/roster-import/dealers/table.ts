@@ -1,4 +1,4 @@
-// "Which account is each dealership?"
+// Draws the card "Which account is each dealership?".
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { choose } from '../build.ts'
 import { page, whenChanged } from '../state.ts'

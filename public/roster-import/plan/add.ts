@@ -8,8 +8,7 @@ import type { Entry } from './plan.ts'
 
 /**
  * The id of somebody new. It is made from the account and the name, so that nobody is added twice: not by two people who apply the same sheet, nor by
- * a second press after a lost answer. If that id is taken by
- * somebody who was renamed since, it is another person: the next number then makes another id.
+ * a second press after a lost answer. An id may be taken by another person, who was renamed since. Then the next number makes another id.
  */
 function idOf({ account, person }: Entry): string {
   const taken = new Set(page.ROSTER.map(({ id }) => id))

@@ -28,7 +28,7 @@ function tickAgain(agreed: Map<string, Entry>): void {
   void changed('plan')
 }
 
-/** Adds and fills in. Answers how far it got, where something has stopped it; else null. */
+/** Adds people, and fills in blanks of others. Answers null, or, if an error has stopped it, how far it got and why. */
 async function write(adds: Entry[], fills: Entry[], written: Written): Promise<string | null> {
   const progress = (words: string, done: number, all: number) => tell('applyMsg', `${words}… ${done} of ${all}`, 'busy')
   try {

@@ -66,7 +66,7 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
   return {
     name,
     kind,
-    // Amounts only tell what the tab is for, and which payments have come back.
+    // Amounts are not listed: they only tell what the tab is for, and which payments have come back.
     fields: [...columns.keys()].filter(field => field !== 'amount'),
     skipped: rows[at]!.filter(isSecret).map(tidy),
     lines: rows

@@ -5,7 +5,10 @@ export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 
 
 /** The weekday that closes the week, 0 for Sunday; Friday until the distributor's own is loaded. */
 export let RN_WEEK_END = 5
-/** Why that day could not be read, or null. As long as it isn't known, work could be booked under a day that ends no week. */
+/**
+ * Why the weekday that closes the week could not be read; null once it was. As long as that day isn't known, work could be booked under a day that
+ * ends no week.
+ */
 export let RN_WEEK_END_ERROR: string | null = 'not read yet'
 
 const two = (n: number) => String(n).padStart(2, '0')
@@ -39,7 +42,7 @@ function storeWeekEnd(day: Day, error: string | null = null): number {
   return RN_WEEK_END
 }
 
-/** How often the day was set. An answer that was asked for before the last time is out of date. */
+/** How often `rnSetWeekEnd` was called. An answer that was asked for before the last call is out of date. */
 let timesSet = 0
 
 /** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
@@ -90,7 +93,7 @@ const LATE = 2
 /** The week that work of this day is booked under. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, LATE)
 
-/** The days that still belong to a week ending on this one. */
+/** The weekdays that still belong to the week before them, if weeks end on `weekEndsOn`. */
 export const rnLateDays = (weekEndsOn: number): string[] =>
   Array.from({ length: LATE }, (_, i) => RN_DAYS[(weekEndsOn + 1 + i) % 7]!)
 

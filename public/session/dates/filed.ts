@@ -1,5 +1,5 @@
-// In which week something counts. Sales, payments, calls and payouts are filed under a week's end. Somebody may have typed that a day off, or the
-// weeks may have ended on another weekday then. So a week has everything that is filed up to three days after its end.
+// In which week something counts. Sales, payments, calls and payouts are filed under the day that ends their week. That day may be off, because
+// somebody mistyped it, or because the weeks ended on another weekday then. So a week has everything that is filed up to three days after its end.
 import { rnAddDays } from './dates.ts'
 import type { CheckinPeriod } from './periods.ts'
 

@@ -7,17 +7,17 @@ interface SubmittedSheet {
   week_ending: string
   submitted_at: string | null
   submitted_by: string | null
-  /** The first day that it was turned in for. */
+  /** The first day that the sheet was turned in for. */
   covers_since: string | null
 }
 
 export interface CheckinPeriod {
   /** The week ending that closes the period; of the open one, the week ending asked about. */
   end: string
-  /** Its first day. */
+  /** The period's first day. */
   start: string
   weeks: number
-  /** The week endings it covers, oldest first. */
+  /** The week endings that the period covers, oldest first. */
   list: string[]
   open: boolean
   startKnown: boolean
@@ -32,7 +32,7 @@ export let RN_PERIODS_BEGAN: string | null = null
 let periodStarts = new Map<string, string>()
 /** Sheets that were turned in and reopened. Each covers the same days again. */
 let reopened: SubmittedSheet[] = []
-/** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
+/** Why the sheets could not be read. Without them every period looks open, so nothing may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
 
 export async function rnLoadPeriods(
@@ -61,14 +61,14 @@ export async function rnLoadPeriods(
   ])
   RN_SHEETS = sheets.error ? [] : sheets.data.filter(({ submitted_at }) => submitted_at)
   reopened = sheets.data.filter(({ submitted_at }) => !submitted_at)
-  // Without the day they began on, the first period would shrink to a week.
+  // Without the day on which the periods began, the first one would shrink to a week.
   RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
   RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
   periodStarts = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
   return RN_SHEETS
 }
 
-/** The days on which sheets were turned in, one territory's or everybody's. */
+/** The week endings of the sheets that were turned in, in one territory or in all. */
 const turnedInDays = (territoryId?: string | null): string[] =>
   [
     ...new Set(
@@ -108,7 +108,10 @@ export interface SheetPeriod extends CheckinPeriod {
   later?: string
 }
 
-/** A week's period as its sheet was turned in; if it is still open, since the last sheet that was turned in. */
+/**
+ * The period that a week belongs to. If its sheet was turned in, it has the days that the sheet was turned in for; otherwise it begins after the last
+ * sheet that was turned in.
+ */
 function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
   const period = rnPeriodFor(week, territory)
   if (week < period.start) return { ...period, start: week, end: week, weeks: 1, list: [week], startKnown: false }
@@ -123,8 +126,8 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
 
 /**
  * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
- * when an earlier sheet is reopened. When it is reopened itself, it covers all of them again, because sheets turned in by themselves within them have
- * taken nothing from it.
+ * when an earlier sheet is reopened. A sheet that is reopened itself covers all its days again, even if weeks among them have sheets of their own:
+ * those have taken nothing from it.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)

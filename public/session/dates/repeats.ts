@@ -50,7 +50,7 @@ export interface ManagerGroup {
   ids: string[]
 }
 
-/** The territories that each sales manager oversees today, of those offered. */
+/** The territories that each sales manager oversees today, as far as they are among `territories`. */
 export function rnManagerGroups(
   profiles: Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>[],
   assignments: Pick<Row<'role_assignments'>, 'person_id' | 'role' | 'scope_id' | 'ends_on'>[],

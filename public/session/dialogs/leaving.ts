@@ -44,7 +44,7 @@ export const askPasswordNoted = (): Promise<boolean> =>
 export const mayHidePassword = (part: string): true | Promise<boolean> =>
   !$(part).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
 
-/** For Escape and Back. Asks about the password and about unsaved work, because nobody presses these to say that either may go. */
+/** For Escape and Back. Asks about the password and about unsaved work, because somebody who presses these hasn't said that either may be lost. */
 export function mayLeave(part: string): true | Promise<boolean> {
   const goes = mayHidePassword(part)
   return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))

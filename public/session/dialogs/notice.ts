@@ -36,7 +36,7 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
   return `${edited ? 'Updated' : 'Put'} "${title}" on the calendar${plural ? 's' : ''} for ${forWho}, ${when}.`
 }
 
-/** How many days a notice may run that comes round again, or it would overlap itself. */
+/** How many days a repeating notice may run at most. A longer one would overlap its own next time. */
 const maxDays: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
 const choices = {
   '': 'Does not repeat',
@@ -142,7 +142,7 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     return row
   }
 
-  /** Answers why it was not written. */
+  /** Saves the notice. Answers why that failed, or null. */
   async function write(row: object): Promise<string | null> {
     const rest = notice ? undefined : { distributor_id: options.distributorId }
     const answer = await saveRows(client, 'rn_calendar_events', [{ key: { id }, now: row, known: notice ?? {}, rest }])

@@ -5,7 +5,7 @@ import { draw, element, hideDialog, html, showDialog, type Markup } from '../../
 interface Frame<Result> {
   title: string
   content: Markup
-  /** One of them is named `cancel`. */
+  /** One of the buttons has the name `cancel`. */
   buttons: Markup
   /** The result when somebody just closes the dialog. */
   result: Result

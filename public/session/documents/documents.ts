@@ -18,7 +18,7 @@ type Kind = string | null | undefined
 export const rnKindLabel = (kind: Kind): string =>
   kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'Credit memo' : 'Invoice'
 
-/** The same in the middle of a sentence. */
+/** A document's kind, in the middle of a sentence. */
 export const rnKindWord = (kind: Kind): string =>
   kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'credit memo' : 'invoice'
 
@@ -39,7 +39,7 @@ export const rnVoid = (doc: DocumentState | null | undefined): boolean =>
 /** The statuses of paper that waits for its signature. */
 export const RN_UNSIGNED = ['draft', 'ordered', 'issued']
 
-/** A signature on the printed copy is one, too. */
+/** Whether a document is signed, on the screen or on its printed copy. */
 export const isInked = (doc: DocumentState): boolean => !!(doc.signature || doc.signed_at || doc.signed_on_paper)
 
 /** Whether a document is signed or handed over, so that its lines no longer change. */
@@ -52,7 +52,7 @@ export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
 /** The kinds of accounts that a territory keeps for itself, as far as new ones are still made. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
 
-/** Reads all of these accounts: there are only a few for each territory. */
+/** Reads all accounts that territories keep for themselves: there are only a few for each territory. */
 export const rnInternalRead = (client: Client) =>
   rnFetchAll(
     () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),

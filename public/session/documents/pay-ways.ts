@@ -1,12 +1,12 @@
-// The ways to pay, with all that is said of each. The database takes the same ones: `tests/backend/money.test.ts` holds both.
+// The ways to pay, with all that is said of each. The database accepts the same ones: `tests/backend/money.test.ts` compares both lists.
 import { html, type Markup } from '../../theme/index.ts'
 
 interface Words {
-  /** On paper, and where one is chosen. */
+  /** The word on paper, and in the list to choose from. */
   word: string
-  /** In the middle of a sentence. */
+  /** The word in the middle of a sentence. */
   spoken: string
-  /** The label of the box for its reference. */
+  /** The label of the box for the payment's reference. */
   label: string
   /** The hint in that box. */
   hint: string
@@ -27,10 +27,10 @@ export type PayWay = keyof typeof PAY_WAYS
 /** How an account pays: with its paper, or later. */
 export type PayMethod = 'net30' | PayWay
 
-/** The word for a way to pay. One that this page doesn't know, because it is older, goes by its own name. */
+/** The word for a way to pay. A way that this page is too old to know goes by its own name. */
 export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoken ?? way
 
-/** What a select offers. */
+/** The ways to pay, as the options of a select. */
 export const payOptions = (): Markup =>
   html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
 

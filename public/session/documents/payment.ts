@@ -15,7 +15,7 @@ export interface PaymentOptions {
   /** The profile of the person who records it. */
   receivedBy: string
   receivedByName?: string | null
-  /** The week ending that it is handed in under. */
+  /** The week ending under which the money is handed in. */
   week?: string | null
   /** When the money was handed over, as words: “on this call”. */
   from?: string

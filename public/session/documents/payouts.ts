@@ -11,7 +11,8 @@ export async function readPaid(client: Client, weeks: Weeks, ids: string[] | nul
       .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
       .gte('rn_spiff_runs.week_ending', from)
       .lte('rn_spiff_runs.week_ending', to)
-  // Sorted by their runs, which are few in a week. Sorted by store or by id, the database would go through all that was ever paid.
+  // Sorted by `run_id`: a run is one store's list of payouts, and a week has few of them. Sorted by store or by id, the database would go through all
+  // that was ever paid.
   const answer = await (ids
     ? forIds(ids, some => rnFetchAll(() => ask().in('rn_spiff_runs.account_id', some), ['run_id', 'id']))
     : rnFetchAll(ask, ['run_id', 'id']))

@@ -2,14 +2,14 @@
 import { totOf } from '../figures.ts'
 import { rnVoid, type DocumentState } from './documents.ts'
 
-/** From the day it is issued, a document counts. */
+/** Whether a document counts: it does from the day it is issued, unless it is void. */
 export const isInPot = (doc: DocumentState): boolean =>
   !rnVoid(doc) && ['issued', 'ordered', 'signed'].includes(doc.status ?? '')
 
 interface PotDocument {
   kind: string
   inc: number
-  /** Its share was paid out before this system. */
+  /** Whether the document's share was paid out before this system was in use. */
   outside: boolean
 }
 

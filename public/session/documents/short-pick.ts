@@ -131,7 +131,7 @@ export async function rnShortPick(
 
   const missingGoods = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
 
-  /** Answers what kept it from being written. */
+  /** Saves a line. Answers why that failed, or null. */
   async function write(going: PickLine, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
     const back = backOf(going, qty, missingGoods() === 'back')
@@ -154,7 +154,7 @@ export async function rnShortPick(
     if (tellsOutcome(answer) && !others) going.unsure = data?.length === 0
     if (error)
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
-    // Left as somebody else has recorded it.
+    // The line was left as somebody else has recorded it.
     if (!data!.length) return null
     assign(going, { qty, note, back: isBoxed ? back : going.back })
     // Set after each line: the caller has to hear of it even if a later line fails and the person leaves.

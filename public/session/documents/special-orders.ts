@@ -6,7 +6,7 @@ import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 
 type Order = Row<'rn_special_orders'>
 
-/** What a request's status is called, of whatever kind it is. */
+/** What the status of a request is called, for requests of every kind. */
 export const RN_REQ_WORDS: Record<string, string> = {
   requested: 'waiting for approval',
   approved: 'approved',

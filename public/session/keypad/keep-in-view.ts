@@ -37,7 +37,7 @@ function clearZone(box: Element): { roof: number; floor: number } {
 export function rnKeepInView(box: Element | null | undefined): void {
   if (!box) return
   box.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  // Going down, the next rows shall show as well.
+  // When the focus moves down, the next rows shall show as well.
   const row = box.closest('tr')
   const roomForNext = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
   const place = () => box.getBoundingClientRect()

@@ -117,7 +117,7 @@ function hideLogin(): void {
   }
 }
 
-/** The signed-in person's profile: at once from the device if it has theirs, and then read again behind that. */
+/** The signed-in person's profile. If the device has it, that copy is the answer, and the profile is read again in the background. */
 export async function rnProfile(client: Client, session: Session) {
   const read = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
   const copy = parsed<Profile>(device.read('rn.me'))
@@ -144,7 +144,10 @@ function storeProfile(profile: Profile): boolean {
   return now === null || now === JSON.stringify(profile)
 }
 
-/** Somebody signs in on this very page, or has: it knows how to go on, however long it still reads who they are. */
+/**
+ * Whether somebody is signing in on this page, or has done so. The page then goes on by itself and isn't loaded again, however long it takes to read
+ * who they are.
+ */
 let signingIn = false
 
 export async function rnSignIn(

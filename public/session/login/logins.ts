@@ -35,11 +35,11 @@ export async function callAdmin(client: Client, body: AdminRequest): Promise<Adm
   return { error: context instanceof Error ? `${context.name}: ${context.message}` : message }
 }
 
-/** The function may set another password than the one it was sent. */
+/** Whether the edge function has set another password than the one it was sent. */
 export const isOtherPassword = (typed: string, { tempPassword }: AdminAnswer): boolean =>
   !!typed && !!tempPassword && typed !== tempPassword
 
-/** What is wrong with a password to hand over, or null. Left empty, the function makes one. */
+/** What is wrong with a password to hand over, or null. An empty one is fine: the edge function then makes one. */
 export const passwordProblem = (typed: string): string | null =>
   typed && typed.length < 6 ? 'A password must be at least 6 characters.' : null
 

@@ -61,7 +61,10 @@ async function redeemLink(): Promise<string | null> {
   return null
 }
 
-/** Sets the password of the login that the link is for, and signs it in where `may` agrees. Answers what went wrong, or null. */
+/**
+ * Sets the password of the login that the link is for, and signs it in. `may` is asked first, with the owner of that login. Answers what went wrong,
+ * '' when `may` refused, or null.
+ */
 export async function rnResetPassword(
   client: Client,
   password: string,

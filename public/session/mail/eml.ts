@@ -24,7 +24,7 @@ Thanks,
 {rep}, {distributor}`,
 }
 
-/** What has no value stays as typed, so that a misspelt name shows in the draft instead of vanishing. */
+/** A field without a value stays as typed, so that a misspelt name shows in the draft instead of vanishing. */
 export const rnFillMail = (
   text: string | null | undefined,
   values: Record<string, string | number | null | undefined>,

@@ -34,7 +34,10 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 
-/** Whether the share sheet took the PDF. After `false` it goes another way; `dismissed` is the person's own choice. */
+/**
+ * Offers the PDF in the share sheet, and answers whether it was taken. After `false` the PDF is downloaded instead. `dismissed`: the person has
+ * closed the sheet.
+ */
 async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'asked' | 'dismissed'> {
   try {
     await navigator.share({ files: [file], title: subject, text })
@@ -159,7 +162,7 @@ export function rnMailDialog({
     try {
       taken = window.RNShareBridge!.emailPdf(to, subject, text, file.name, await encoded(file))
     } catch {
-      // Counts as a no.
+      // After an error the mail counts as not taken.
     }
     if (taken) sayHandedOver('Handed to your mail app with the PDF attached — press Send there.')
     else say('Could not hand the PDF to your mail app.')

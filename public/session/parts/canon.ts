@@ -10,7 +10,7 @@ export const exactPart = (written: Written): string =>
     .trim()
     .toUpperCase()
 
-/** The same without its leading zeros. */
+/** The spelling without leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
 /** The key that the database uses: without any white space. Two products that differ by nothing else could not be told apart. */
@@ -21,7 +21,7 @@ interface Spelled {
   part_short?: string | null
 }
 
-/** Products by their spellings; null where a zero-stripped one belongs to several. */
+/** Products by their spellings; null where a spelling without leading zeros belongs to several. */
 export interface PartLayers<Product> {
   exact: Map<string, Product>
   loose: Map<string, Product | null>
@@ -56,7 +56,7 @@ export type CanonRow = Pick<
 
 /** The catalogue's own part number by exact spelling; null until the catalogue is loaded, like all that follows. */
 export let RN_CANON: Map<string, string> | null = null
-/** By zero-stripped spelling; null where several products share it. */
+/** The catalogue's own part number by a spelling without leading zeros; null where several products share that spelling. */
 export let RN_CANON_LOOSE: Map<string, string | null> | null = null
 export let RN_CANON_ROWS: CanonRow[] | null = null
 

@@ -2,13 +2,13 @@
 
 const inOneSpelling = (written: string | null | undefined) => (written ?? '').replace(/[\s-]/g, '').toUpperCase()
 
-/** Whether this is what a spreadsheet leaves of the other number: the same without its leading zeros. */
+/** Whether `written` is what a spreadsheet has left of `known`: the same number without its leading zeros. */
 export function lostZeros(written: string | null | undefined, known: string | null | undefined): boolean {
   const [short, whole] = [inOneSpelling(written), inOneSpelling(known)]
   return !!short && short.length < whole.length && whole.replace(/^0+/, '') === short.replace(/^0+/, '')
 }
 
-/** Whether money could go to it: an account is digits, however they are grouped. */
+/** Whether this can be the number of an account that money is paid to: digits, however they are grouped. */
 export const isPayoutAccount = (written: string): boolean =>
   /^\d+$/.test(inOneSpelling(written)) && /[1-9]/.test(written)
 

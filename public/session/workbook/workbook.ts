@@ -137,7 +137,7 @@ export function textsOf(sheet: WorkSheet): string[][] {
   return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))
 }
 
-/** Has the library also read each cell's text, as it is shown. */
+/** With this option the library also reads the text of each cell, as it is shown. */
 export const withCellTexts: ParsingOptions = { cellText: true }
 
 /**
@@ -173,7 +173,7 @@ export interface NewSheet {
   rows: Cell[][]
   /** Of the columns, in characters. */
   widths: number[]
-  /** How figures that are not whole are shown; as they are without it. */
+  /** The number format of figures that are not whole. Without one, they are shown as they are. */
   fractions?: string
   /** The first row and column stay in view. */
   frozen?: boolean
@@ -183,7 +183,7 @@ const shortened = (name: string, length: number) => name.slice(0, length).replac
 
 const plainName = (name: string) => name.replace(/[:\\/?*[\]]/g, ' ').trim()
 
-/** A name as the format allows it. */
+/** A name that Excel allows for a tab. */
 export const sheetNameOf = (name: string): string => shortened(plainName(name), 31) || 'Sheet'
 
 /** Valid names for tabs, each of them only once, whatever its capitals. */

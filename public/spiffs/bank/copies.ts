@@ -17,7 +17,7 @@ export const setLists = (lists: List[]): void => {
   shownLists = lists
 }
 
-/** By week: the notes about earlier copies that were on the page when the week was copied here. They are still needed after pasting. */
+/** By week: the notes about earlier copies, as they were when the week was copied here. They stay on the page for the person who pastes the copy. */
 const notesBefore = new Map<string, Copied[][]>()
 
 /** Whether the payee's amount is still that of the copy. Such payees are listed because another copy has a different one. */

@@ -25,7 +25,7 @@ type Copied = ReturnType<typeof rowsToCopy>
 
 function wordsFor(way: 'table' | 'plain', rows: Pasted[][], held: number): string {
   const back = held ? `${held} held back` : ''
-  // A spreadsheet makes the 16th digit of a number 0: somebody else's card.
+  // A spreadsheet turns the 16th digit of a number into 0. The money would go to somebody else's card.
   if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
     return `Copied as plain text${back && `, ${back}`} — format Account # as text before pasting`
   return back ? `Copied — ${back}` : 'Copied'

@@ -35,7 +35,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
   </table>`
 }
 
-/** Warns of payouts filed under another day, because weeks ended on that day then: the bank may have had them with that week. */
+/** Warns of payouts filed under another day, from a time when the distributor's weeks ended on it. The bank may have had them already. */
 export function filedNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]

@@ -1,4 +1,4 @@
-// Moves a run, or some of its people, to another week.
+// Moves a run, which is what a store has entered for a week, to another week: whole, or only some of its people.
 import { addRemark, client, holdFocus, tell, withViewLocked } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// The runs of a week, each with its people.
+// The runs of a week, which are what each store has entered for it, with the people on them.
 import { grouped } from '../../theme/index.ts'
 import { payeeOf } from '../bank/rows.ts'
 import type { Payout, Run } from '../state.ts'

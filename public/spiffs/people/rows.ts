@@ -6,7 +6,7 @@ import type { Payee, Payout } from '../state.ts'
 
 const NEW_STAFF_DAYS = 21
 
-/** The first day from which on somebody counts as new in that week. */
+/** People who were added since this day count as new in `week`. */
 export const newSince = (week: string): string => rnAddDays(week, -NEW_STAFF_DAYS)
 
 export interface NewPerson {

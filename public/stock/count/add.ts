@@ -1,4 +1,4 @@
-// Adds a part to the count sheet that it does not list.
+// Adds a part that the count sheet doesn't list yet.
 import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf, byBill, isShared, keyOf, prodOf } from '../parts.ts'

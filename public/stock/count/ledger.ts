@@ -26,7 +26,7 @@ interface Counted {
   hand: Balance[]
 }
 
-/** Compares the sheet with what the ledger holds now. */
+/** Puts the quantities that the ledger holds now on the sheet, as the expected ones. */
 export function compareWithLedger(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {

@@ -1,4 +1,4 @@
-// The count sheet is used for four things. Here are the words for each, and what its last column says.
+// The count sheet is used for stock counts, transfers, receipts and stock orders. Here are the words for each, and what its last column says.
 import { html, type Markup } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import type { CountMode } from '../state.ts'

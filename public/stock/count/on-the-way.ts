@@ -13,7 +13,7 @@ function goodsInWords(goods: Goods): string {
   return more > 0 ? `${words} and ${more} more` : words
 }
 
-/** A sentence for goods that have left, and one for goods that may be there already; or why that can't be read. `rows`: only about their parts. */
+/** A sentence for goods that have left, and one for goods that may be there already; or why they can't be read. With `rows`, only for their parts. */
 export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: string }> {
   const answer = await client.rpc('rn_on_the_way', { p_location: page.LOC!.id }, { get: true })
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }

@@ -22,7 +22,7 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
   )
   for (const { part_no, service_label } of shelves) {
     const key = keyOf(part_no)
-    // What was never on the van can't leave it.
+    // A transfer lists no parts that were never on the van.
     if (mode !== 'transfer' && !rows.has(key)) rows.set(key, { part_no: canonOf(part_no), expected: 0, counted: '' })
     const label = service_label?.trim()
     if (label && !LABEL.has(key)) LABEL.set(key, label)

@@ -1,4 +1,4 @@
-// What a full van carries of each part. Blank is no level, and 0 is one: carry none.
+// Stock levels: how many of each part a full van carries. A blank box means that no level is set, 0 that the van carries none.
 import { NO_ANSWER, saveRows, sayValueNow, tellsOutcome, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
 import { afterPress, client, numberIn, refusal, wireGridKeys, withButtonOff } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
@@ -57,7 +57,7 @@ function keepLevel(part_no: string, par: number | null | undefined): void {
   else page.PAR.set(keyOf(part_no), { part_no, par })
 }
 
-/** The last write of each part. The next one waits for it: of two on a weak line the later one may arrive first. */
+/** The last save of each part's stock level. The next one waits for it, because on a weak line the later of two requests may arrive first. */
 const lastWrites = new Map<string, Promise<void>>()
 
 function saveTyped(box: HTMLInputElement): void {
@@ -82,7 +82,7 @@ function saveTyped(box: HTMLInputElement): void {
 
 async function setAll(): Promise<void> {
   await Promise.all(lastWrites.values())
-  // Levels are set from what is on board now, not from what was.
+  // The stock is read again first, because the levels are set to what is on board now.
   const why = await readHand()
   if (why) return say(`Could not read the stock: ${why}`, false)
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
@@ -113,7 +113,7 @@ async function setAll(): Promise<void> {
 export function wireLevels(): void {
   const rows = $('handRows')
   wireGridKeys(rows, { onDone: saveTyped })
-  // Comes after `typed`, so that the list shows what was typed. Somebody who goes on to the next box is still typing.
+  // Runs after `saveTyped`, so that the redrawn list shows what was typed. Somebody who goes on to the next box is still typing.
   rows.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
   })

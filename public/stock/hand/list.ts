@@ -7,7 +7,7 @@ import { billOf, containsOf, keyOf, nameOf } from '../parts.ts'
 import { canWrite, page, whenChanged, type OnHand } from '../state.ts'
 import { handMatches, searchAnswer } from './search.ts'
 
-/** Stock levels that are being saved, as they were typed, by part. Until then the list shows them in place of those on file. */
+/** Stock levels that are being saved, as they were typed, by part. The list shows them in place of those on file. */
 export const SAVING = new Map<string, string>()
 
 function row({ part_no, on_hand, last_moved }: OnHand): Markup {

@@ -4,7 +4,7 @@ import { client, newest } from '../../page/index.ts'
 import { byBill, canonOf, keyOf, loadProducts } from '../parts.ts'
 import { changed, page, type OnHand } from '../state.ts'
 
-/** What the ledger holds under one spelling. */
+/** What the ledger holds of a part under one spelling of its number. */
 export type Balance = Pick<Row<'rn_stock_on_hand'>, 'part_no' | 'on_hand' | 'last_moved'>
 
 /** Adds up what the ledger holds of a product under several spellings. */
@@ -36,7 +36,7 @@ const readLevels = (place: string) =>
     ['location_id', 'part_no'],
   )
 
-/** `said`: the balances that an act has just answered. They are shown, and nothing is read. */
+/** Reads the stock and its levels. `said`: balances that came with the answer to a save, such as a posted count. They are shown without reading. */
 const load = newest(
   (place: string, said?: Balance[]) =>
     Promise.all([
@@ -71,5 +71,5 @@ export const outdateHand = (): void => load.outdate()
 /** Reads the stock as soon as there is signal again. */
 export const readHandLater = (): void => load.later(page.LOC!.id)
 
-/** Shows the balances that an act has answered. */
+/** Shows the balances that came with the answer to a save, such as a posted count. */
 export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)

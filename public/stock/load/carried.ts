@@ -20,7 +20,7 @@ export const readStores = () =>
 const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
 export async function readCarriedOrders(): Promise<CarriedOrders> {
-  // Such calls are few, so all are read. The stores tell which of them are on this territory now.
+  // Calls with such orders are few, so those of all territories are read. Then only those at this territory's stores are kept.
   const [stores, all] = await Promise.all([
     readStores(),
     rnFetchAll(() =>

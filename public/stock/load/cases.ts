@@ -1,4 +1,4 @@
-// Whole cases on a load: how many a quantity is, and the arrows to the next one. A load never brings less than is needed.
+// Whole cases on a load: how many cases a quantity makes, and the arrows to one more or less. Proposed quantities are rounded up.
 import { roundToCase } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { toThousandth } from '../figures.ts'

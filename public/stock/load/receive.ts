@@ -30,7 +30,7 @@ const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 /** What the rep has to do before the load can be received, or null. */
 function whyNotYet(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
-  // Text that is no number would count as 0.
+  // A box whose text is no number has to be corrected first: it would count as 0.
   const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
   if (odd)
     return `Type a number for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} first.`

@@ -45,8 +45,8 @@ async function readSold(): Promise<Sold | null> {
 }
 
 /**
- * What other tickets bring to this van, by part, so that it is not requested twice. A special order counts, on this ticket, too, if its store was
- * served from the van meanwhile: then the goods that come are the van's.
+ * What other tickets bring to this van, by part, so that it is not requested twice. The goods of a special order are for its store and don't count.
+ * But if the store has been served from the van in the meantime, they will stay on the van, and count, even those on this ticket.
  */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>

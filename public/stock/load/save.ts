@@ -47,7 +47,7 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
 async function whyTicketClosed(load: Load): Promise<string | null> {
   const [all, isReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
-  // No reason to stop: the writes that follow will tell, too, and they are tried again sooner than reads.
+  // The save goes on without this answer: if the ticket is closed, the writes that follow are refused.
   if (error) return null
   if (data) return data.status === 'draft' ? null : 'this load is already on your van'
   if (isReceived) return 'this load no longer exists'
@@ -216,7 +216,7 @@ async function readAddedSpecials({ id, linesShown }: Load): Promise<LoadLine[] |
   return joined.map(line => lineOf(line, false))
 }
 
-/** Whether an empty ticket is worth saving: special orders may wait for this van. Only a saved ticket shows which, as drivers bring some of them. */
+/** Whether an empty ticket is worth saving, because the database may put special orders on it. Drivers bring some of them, so only a save tells. */
 async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
   // An earlier press may have created this very ticket, with special orders on it.
@@ -252,8 +252,8 @@ async function write(load: Load): Promise<boolean> {
   }
   const wanted = new Map(filledLines.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
-  // The catalogue is needed, too: it has the spelling under which a part is saved.
   if (!load.isSaved) load.noted = Math.max(load.noted, filledLines.length)
+  // The catalogue is needed, too: it has the spelling under which a part is saved.
   const unready =
     (await loadProducts())?.message ??
     (await (load.isSaved ? whyTicketClosed(load) : writeTicket(load, filledLines.length)))

@@ -1,4 +1,4 @@
-// A new ticket. It begins empty, with the picker open: somebody may have come for one part.
+// Starts a new load ticket. It begins empty, with the list of parts open, because the rep may want only a single part.
 import { boxOf, tell } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, rnBarDone, rnLoading } from '../../theme/index.ts'

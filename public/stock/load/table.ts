@@ -1,4 +1,4 @@
-// The ticket's lines, drawn: what to ask for while it is built, what came while it is received.
+// Draws the lines of the load ticket: with the requested quantities while it is built, with those that came while it is received.
 import { drawRows, tellSum, typedIn } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'

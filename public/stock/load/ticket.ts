@@ -22,14 +22,14 @@ export interface Load {
 export interface LoadLine {
   id: string
   part_no: string
-  /** What the line was proposed for: ordered, expected, on the van, lacking. Not saved with the ticket. */
+  /** The quantities behind a proposed line: ordered, expected, on the van, lacking. They are not saved with the ticket. */
   demand: number | null
   forecast: number | null
   have: number | null
   need: number | null
   /** Units per case. */
   cq: number | null
-  /** As typed. Blank means that nothing was said, 0 means none. */
+  /** The requested and the received quantity, as they were typed. Blank means that nothing was said, 0 means none. */
   request: string
   received: string
   /** Who has added the line. Suggest and Restock replace their own lines, until the rep has changed them. */

@@ -1,4 +1,4 @@
-// What is typed and pressed in the ticket's lines.
+// Handles what is typed and pressed in the lines of the load ticket.
 import { boxOf, wheelCounts, wireGridKeys } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'

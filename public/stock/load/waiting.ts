@@ -68,7 +68,7 @@ function showWaiting(tickets: Ticket[]): void {
   drawHeading()
 }
 
-/** Takes a ticket off the list that does not wait any more. */
+/** Takes a ticket off the list once it doesn't wait any more. */
 export const dropWaiting = (id: string): void => showWaiting(LOADS_WAITING.filter(ticket => ticket.id !== id))
 
 const readWaiting = (van: string) =>

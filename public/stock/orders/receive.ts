@@ -22,11 +22,11 @@ interface Received {
   /** Special orders that went onto load tickets, and those that did not. */
   loaded?: Special[]
   skipped?: (Special & { why: string })[]
-  /** An earlier press had received it, with other figures. */
+  /** Whether an earlier press had already received the order, with other quantities. */
   otherwise?: boolean
 }
 
-/** How the device names receipts that got no answer (see `unanswered`): the beginning for all of this login's, and the name for one order. */
+/** The names under which `unanswered` keeps receipts that got no answer: how those of this login begin, and the name for one order. */
 const actsOfLogin = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
 const actOf = (order: string) => actsOfLogin() + order
 
@@ -64,7 +64,7 @@ function tellOutcome(received: Received): void {
 async function tellEarlier(id: string): Promise<boolean> {
   if (!unanswered.id(actOf(id))) return false
   const { data, error, status } = await client.rpc('rn_stock_order_receive', { p_doc: id })
-  // Two calls may have asked at once: only one of them shows it.
+  // This function may run twice at once for an order. Only the first run shows the answer.
   if (!status || !unanswered.id(actOf(id))) return !!data
   unanswered.answered(actOf(id))
   // Somebody else has received the order.
@@ -74,7 +74,7 @@ async function tellEarlier(id: string): Promise<boolean> {
   return true
 }
 
-/** Called with the orders that still wait. If one that this login has received without an answer is gone, the person is told what was posted. */
+/** Tells the person what was posted for orders whose receipt got no answer, if they are no longer among those that wait (`waiting`). */
 export async function tellWhatWasPosted(waiting: string[]): Promise<void> {
   for (const id of unanswered.ids(actsOfLogin()))
     if (!waiting.includes(id) && page.ORDER_DOC?.id !== id) await tellEarlier(id)

@@ -41,7 +41,7 @@ const soMayChange = (order: SpecialOrder): boolean => order.status === 'requeste
 
 const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
   asked.some(({ status }) => status === 'requested')
-/** Whether an order can be turned down here: it has arrived and is on no paper yet. From paper the rep takes it off there. */
+/** Whether an order can be turned down in this list: it has arrived, and is on no document yet. On a document, the rep takes its line off. */
 const mayTurnDown = (order: SpecialOrder): boolean =>
   order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
 

@@ -15,7 +15,7 @@ interface Answer {
   data: unknown
 }
 
-/** Waits for an act, then shows the transfer as it is now. Answers the transfer, or null if the act failed or got no answer. */
+/** Waits for the answer to a request, then shows the transfer as it is now. Answers the transfer, or null if the request failed or got no answer. */
 async function showResult<T extends Transfer>(failed: string, request: PromiseLike<Answer>): Promise<T | null> {
   const answer = await request
   const transfer = answer.data as T | null

@@ -53,7 +53,7 @@ export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
   return !error
 })
 
-/** Takes a transfer off the list that does not wait any more. */
+/** Takes a transfer off the list once it doesn't wait any more. */
 export function dropXfer(id: string): void {
   $('openXferList').querySelector(`[value="${id}"]`)?.closest('li')?.remove()
   $('openXfers').hidden = !$('openXferList').children.length

@@ -50,7 +50,7 @@ export interface OpenOptions {
   isInAddress?: boolean
   /** Opened by the browser's Back or Forward, or opened again: the address names the store as well, and no question is asked. */
   fromHistory?: boolean
-  /** A blank call beside whatever is saved. */
+  /** Opens a new call, beside those that are saved. */
   startsNew?: boolean
   /** The id of a call that was just saved, to be opened again. */
   visit?: string | null
@@ -93,7 +93,7 @@ function mayLoseDraft(draft: VisitJob, act: string, { name }: Account, when = ''
   )
 }
 
-/** Null when the person goes back. */
+/** Finds out which call to open, and asks the rep where that isn't clear. Null when the rep goes back. */
 export async function choose(
   account: Account,
   { fromHistory, startsNew, visit, resumes }: OpenOptions,

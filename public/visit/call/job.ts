@@ -34,7 +34,10 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
   }))
 }
 
-/** The call as it was read, by which a save tells what the rep has changed. `isLive`: the server has answered, and not the device's copy. */
+/**
+ * The call as it was read, by which a save tells what the rep has changed. `spare`: saved lines that the sheet doesn't show. `isLive`: the server has
+ * answered, and not the device's copy.
+ */
 export const stateAsRead = (
   account: Account,
   { id, updated_at: at, visit_date, week_ending, notes }: Visit,
@@ -110,7 +113,8 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
 
 /**
  * Gives the job the ids of a count that is held for the same store and day, because paper that is held with that count refers to its lines. An
- * earlier request under the job's own id may have arrived without an answer: `strays` has the next one delete what it left.
+ * earlier request under the job's own id may have been carried out, with its answer lost. That id goes into `strays`, so that the call it left behind
+ * is deleted.
  */
 export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id

@@ -18,7 +18,10 @@ export interface Merged {
 interface Answer {
   /** The merged call, which may be another one than asked for, if somebody else has merged that. Null if it was discarded. */
   visit: Visit | null
-  /** These are missing if an earlier request, whose answer was lost, had merged the calls already. */
+  /**
+   * How many lines moved to the merged call, and how many were dropped, because it had the part already. Missing if an earlier request, whose answer
+   * was lost, had merged the calls already.
+   */
   moved?: number
   dropped?: number
   followed?: Followed | null

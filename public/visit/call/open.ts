@@ -82,7 +82,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   const early = readSheet(account.id, guess)
   // If the rep goes elsewhere, nobody handles an error of this reading: the browser would report it.
   early.catch(() => {})
-  // What paper without signal needs is read when nothing else loads.
+  // The data for making paper without signal is read when nothing else loads.
   void whenIdle().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
   if (!isWanted()) return
@@ -107,7 +107,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {
     show('sheet')
-    // Only now, because a hidden box can't be scrolled. A page that has just opened is at the top anyway.
+    // The sheet is scrolled up only now, because a hidden box can't be scrolled. A page that has just opened is at the top anyway.
     if (!how.isInAddress) $('sheetBox').scrollTo(0, 0)
   }
   goOn()
@@ -143,7 +143,7 @@ function fillSheet(
   keepHistory(read.history)
   if (read.pricing) keepPricing(read.pricing)
   if (startsNew) draftClear(account.id)
-  // By now `page` knows which goods the store has turned down.
+  // The draft is merged only after `keepRequests`, which puts onto `page` which goods the store has turned down.
   const restored = mergeDraft(chosen)
   arrivedFill()
   markDecided(page.LINES)
@@ -159,7 +159,8 @@ function fillSheet(
 
 /** Puts the call onto `page`: a saved one with its lines, or a new one with an empty line for each part on the shelf. */
 function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
-  // A new call goes by what its draft knew of turned-down goods, because all its orders are from there.
+  // `heard_until` tells up to when the orders of a call take turned-down goods into account. A new call has it from its draft, because all its orders
+  // are from there.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
@@ -176,7 +177,7 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
     ASKED: [],
     HEARD_UNTIL: call?.visit.heard_until ?? null,
   })
-  // Somebody may have saved the call between the two answers. Then its lines are of another save than its head.
+  // The call and its lines came with two answers. If somebody has saved the call in between, the two don't belong together.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
   visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
@@ -185,15 +186,17 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })
 }
 
-/** Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since. Returns what the draft has changed. */
+/**
+ * Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since. Returns what the draft has changed.
+ */
 function mergeDraft({ call, draft }: Chosen): Restored | null {
   const visit = page.VISIT!
   const turnedDown = page.ARRIVED.filter(wasTurnedDownSince)
-  // They come off a saved order before the draft is merged: if the rep has typed the order again there, it stays.
+  // Turned-down goods come off a saved order before the draft is merged: if the rep has typed the order again in the draft, it stays.
   if (call) takeOffOrder(turnedDown)
   const restored = draft ? restoreDraft(draft, visit, page.LINES, call?.held?.payload) : null
   if (restored) page.LINES = restored.lines
-  // A new call has no orders but those of its draft.
+  // A new call has no orders but those of its draft, so turned-down goods come off after the merge.
   if (!call) takeOffOrder(turnedDown)
   return restored
 }

@@ -56,7 +56,10 @@ interface OpenCalls {
   refused: string | null
 }
 
-/** Whether the rep has typed on a call today. If the call is finished on this device only, it opens once more to show that. */
+/**
+ * Whether the rep has typed on a call today and not saved it. Such a call opens even if it was finished on this device, so that the typed figures
+ * come back.
+ */
 function isTypedOn(visit: OpenCall['visit']): boolean {
   const draft = draftOf(visit.account_id)
   return !!draft && isOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
@@ -112,7 +115,7 @@ export const readSheet = early(async (account: string, call: string | null) => {
 export async function beginSheet(account: string): Promise<void> {
   askOpenVisits.begin(account)
   const asked = askOpenVisits.begun()
-  // Held work may be sent while these answers are on their way: then it would be missing in them, and on the device as well.
+  // Held work may be sent while these answers are on their way. It would then be missing in them, and on the device as well, so they aren't used.
   if (await rnOutbox.count()) return askOpenVisits.forget()
   readStore.begin(account)
   const open = await asked

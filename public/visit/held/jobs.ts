@@ -123,7 +123,7 @@ function strandedRow(draft: Stranded): Markup {
 
 const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
-/** 3 visits and 4 documents are */
+/** For instance "3 visits and 4 documents are". */
 function heldWords(): string {
   const visits = HELD.filter(isCount).length
   const docs = HELD.filter(isPaper).reduce((all, { label }) => all + label.docs, 0)
@@ -206,7 +206,7 @@ export const whetherSent = (visit: string): string =>
     ? 'They were sent, but no answer came, so they may exist anyway. If so, void them on the Invoices tab.'
     : 'They were never sent, so this cannot be undone.'
 
-/** Names the signatures and the money that go with held documents: nobody could bring them back. */
+/** Names the signatures and the money that are lost with held documents: nobody could bring them back. */
 function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
   const signed = docs.filter(({ ink }) => ink).length
   const paid = docs.reduce((sum, { payment }) => sum + Number(payment?.amount ?? 0), 0)
@@ -245,7 +245,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     await correctTimes()
     for (const id of ids) {
       const outcome = await sendHeld(id)
-      // Everything after it would fail the same way.
+      // The other jobs would get no answer, either.
       if (outcome === 'offline') break
       if (outcome === 'error') why ||= $('heldMsg').textContent
     }

@@ -69,7 +69,8 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   if (!doc) return
   const drawn = box.ink(how)
   if (!drawn) return
-  // It has to be the right time: by it the server tells whether the goods left the van before or after a count.
+  // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or
+  // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
   const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: box.signer() }
   const why = await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })

@@ -10,7 +10,7 @@ import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
 export async function loadAll(): Promise<void> {
-  // Held work may be sent while the rep is still choosing a territory.
+  // This also runs after held work was sent, and the rep may still be choosing a territory then.
   if (!page.TERR) return
   await Promise.all([loadList(), loadHeld()])
   renderPick()

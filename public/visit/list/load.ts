@@ -257,7 +257,7 @@ async function readListed(isForList: boolean) {
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
   const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
-  // If this device had other stores, what the list shows of these is requested together with their calls.
+  // If the stores aren't those of the last list, their arrived special orders and shelf sizes are requested here, together with their calls.
   if (isForList && ids !== known) readMarks.begin(ids, page.ME!.id!)
   const visits = await (asked && ids === known ? asked : readCalls(ids))
   return { stores, called, writeoffs: own(true), kinds, visits }

@@ -86,7 +86,7 @@ function storeRow({ id, name }: Account): Markup {
   const isThrow = page.THROW.has(id)
   const canOpen = !!size || isThrow
   const isOpen = visits[0]?.status === 'open'
-  // Not only the latest call: an older one is open again when its paper was voided.
+  // All calls count here, not only the latest: an older one is open again when its paper was voided.
   const hasOpen = visits.some(({ status }) => status === 'open')
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">

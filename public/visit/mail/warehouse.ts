@@ -25,7 +25,7 @@ const pagesOf = (lines: DocLine[]): LoadPage[] =>
     { kind: 'oem' as const, name: 'OEM order', heading: 'OEM ORDER FOR A LOAD', lines: lines.filter(({ oem }) => oem) },
   ].filter(one => one.lines.length)
 
-/** Sold and shipped to the store itself: nobody is billed by this. */
+/** The head of the printed order. It names the store itself as the payer, too, because nobody is billed by it. */
 function headOf(kind: string, st: Settings | null) {
   const place = { address: st?.address, city: st?.city, state: st?.state, postal_code: st?.postal_code }
   const [bill, ship] = ['bill_to', 'ship_to'].map(to =>

@@ -9,10 +9,10 @@ export interface Ordered {
 }
 
 /**
- * The units of a part that no van carries, as one paper of the call sees them.
+ * The units of a part that no van carries, for the paper that is being made.
  * `here`: they have arrived, and this paper bills them or can do so.
  * `away`: the call's paper bills them, but somebody else hands them over.
- * `asked`: they are still to come; without end after a refusal, so that they aren't requested again.
+ * `asked`: they were requested and haven't arrived; infinitely many after a refusal, so that they aren't requested again.
  * `last`: they have arrived, but the store is about to turn them down.
  */
 export interface Special {

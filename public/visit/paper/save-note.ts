@@ -4,7 +4,7 @@ import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { usd } from '../figures.ts'
 import { docNamed } from './status.ts'
 
-/** A 6 → 7; B added, 3 */
+/** What a save has changed for one part on a document: "A 6 → 7" or "B added, 3", for instance. */
 const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
   now === null
     ? `${part_no} taken off`
@@ -44,7 +44,10 @@ const missingWords = (missing: string[]) =>
 
 export const unaskedWords = (unasked: string[]) => `Not requested yet: ${unasked.join(', ')}.`
 
-/** The same for the Visits list, where the rep doesn't see the sheet. */
+/**
+ * Says on the Visits list how a call's paper differs from its order. `missing`: parts that are on no document. `unasked`: special orders that weren't
+ * requested.
+ */
 export const mismatchWords = (doc: FollowedPaper, missing: string[] = [], unasked: string[] = []): string =>
   [
     doc.isCleared &&

@@ -92,8 +92,8 @@ export interface Owed {
 }
 
 /**
- * What no document bills of each line. Those in `toUpdate` don't count, because they will be updated. `specials`: of parts that no van carries, only what
- * has arrived is to be billed.
+ * What no document bills of each line. Those in `toUpdate` don't count, because they will be updated. `specials`: of parts that no van carries, only
+ * what has arrived is to be billed.
  */
 function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
   const uncounted = new Set(
@@ -135,8 +135,8 @@ export function owedOf(
 }
 
 /**
- * How many ordered units of a part this paper can't bill, because somebody else hands them over: a driver what is in the building, the rep what is on
- * the van.
+ * How many ordered units of a part can't be billed by the delivery's paper (`forDelivery`) or by the rep's own, because the other one hands them
+ * over: the driver what is in the warehouse, the rep what is on the van.
  */
 export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
@@ -150,7 +150,10 @@ export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDeliver
 const canTake = (doc: Paper, line: Line): boolean =>
   canBill(doc, line) && !(doc.ordered_at && isSpecial(line) && handedOverByOther(line, true))
 
-/** What the next press makes new documents for, and what it requests from the distributor. What a save adds to existing documents is neither. */
+/**
+ * What the next press on Invoice, or on Submit for delivery (`forDelivery`), makes new documents for (`billed`), and what it requests from the
+ * distributor (`asked`). What a save adds to existing documents is neither.
+ */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const all = owedOf(page.LINES, paperToUpdate(forDelivery), forDelivery)
   // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what that can't bring.
@@ -167,7 +170,7 @@ export const partsInWords = (all: Owed[]): string =>
 
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 
-/** product and OEM */
+/** For instance "product and OEM". */
 export const kindsInWords = (kinds: Iterable<string>): string =>
   [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
@@ -205,7 +208,10 @@ export function paperStatus(): PaperStatus | null {
   }
 }
 
-/** A document as questions name it: invoice MS-000012 (ordered, pulled). What somebody has signed for is signed, submitted or not. */
+/**
+ * A document as questions name it: invoice MS-000012 (ordered, pulled). Once somebody has signed it, it is called signed, even before it is
+ * submitted.
+ */
 export const docNamed = (doc: Pick<Paper, 'kind' | 'document_no' | 'status' | 'signed_at' | 'pulled_at'>): string =>
   `${rnDocName(doc)} (${doc.signed_at ? 'signed' : doc.status}${doc.pulled_at ? ', pulled' : ''})`
 

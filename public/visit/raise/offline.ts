@@ -78,13 +78,16 @@ const payOf = (settings: Settings): string | null => {
   return way === 'net30' ? null : way
 }
 
-/** Paper that was sent and got no answer. The server may have it, so the device holds the same documents under the same ids. */
+/**
+ * What the documents are made with. If they were sent and no answer came, the same `paperOf` makes them again for the device: they then have the ids
+ * of those that the server may have.
+ */
 interface UnansweredPaper {
   inputs: PaperInputs
   paperOf: ReturnType<typeof paperMaker>
 }
 
-/** A special order that is not on the van, and not in full in the warehouse: requesting the rest needs signal. */
+/** Whether a line orders a part that no van carries, and neither the van nor the warehouse has enough of it: requesting the rest needs signal. */
 const needsRequest = (line: Line): boolean => isAwaited(line, false) && handedOverByOther(line, false) < line.ordered!
 
 /** Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. */
@@ -98,7 +101,8 @@ async function prepare(ordered: Line[]): Promise<UnansweredPaper> {
         : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} Getting them needs signal. They are saved here.`,
     )
   }
-  // Lost sales change the order, so the count is saved again. Another tab may have changed it meanwhile: so the van is checked again after each save.
+  // Lost sales change the order, so the count is saved again. Another tab may have changed the order before that, so the van is checked again after
+  // each save.
   const accepted = new Set<string>()
   for (;;) {
     const settled = await resolveShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))

@@ -16,7 +16,7 @@ const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 
-/** `open`: the unfinished documents, the one to show first. */
+/** `open`: the unfinished documents. The one to show comes first. */
 export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const going = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }

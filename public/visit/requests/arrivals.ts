@@ -7,8 +7,8 @@ import { isDriven, isThrowCall, page, type Arrival, type Line, type Paper } from
 const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
 /**
- * Who can hand over a special order that has arrived: the rep if it is on his van, a driver if it is in the building. Without a warehouse nobody
- * knows where it is, so either can. The database has the same rule (`private.is_at_hand`).
+ * Who can hand over a special order that has arrived: the rep if it is on the rep's van, a driver if it is in the warehouse. If the distributor keeps
+ * no stock of a warehouse, nobody knows where it is, so either can. The database has the same rule (`private.is_at_hand`).
  */
 export function whoHandsOver({ loaded_at, van_id }: Arrival): { rep: boolean; driver: boolean } {
   // A driver brings nothing that is on a load ticket: it goes onto a van first.
@@ -25,17 +25,17 @@ function isWith(arrival: Arrival, forDelivery?: boolean): boolean {
 
 export const isTurnDownApproved = ({ turndown }: Pick<Arrival, 'turndown'>): boolean => turndown?.status === 'approved'
 
-/** Turned down since this call was saved: its saved order still counts these goods in, so they come off it. */
+/** Whether the store has turned the goods down since this call was saved. The saved order still has them, so they come off it. */
 export const wasTurnedDownSince = ({ turndown }: Arrival): boolean =>
   !!turndown && Date.parse(turndown.requested_at) > Date.parse(page.VISIT?.heard_until ?? page.VISIT?.updated_at ?? '')
 
-/** Whether this call's paper bills it. Documents in `toUpdate` don't count, because they will be updated. */
+/** Whether this call's paper bills an arrived special order. Documents in `toUpdate` don't count, because they will be updated. */
 const isBilled = ({ invoice_id }: Arrival, toUpdate: Paper[] = []): boolean =>
   !!invoice_id && !toUpdate.some(({ id }) => id === invoice_id)
 
 /**
- * Whether this call's paper bills it, or can do so now. Once a call is over, arrived goods go with the store's next one, even if a second set of
- * documents has opened it again.
+ * Whether this call's paper bills an arrived special order, or can do so now. Once a call is over, arrived goods go with the store's next one, even
+ * if a second set of documents has opened it again.
  */
 function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[]): boolean {
   if (isBilled(arrival, toUpdate)) return true
@@ -47,7 +47,8 @@ function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[])
 const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
     [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {
-      // What is still to be billed comes before what is on this call's paper, or was turned down.
+      // Special orders that are still to be billed count first. If there are none, those on this call's paper count, and last those that were turned
+      // down.
       const wanted = all.filter(({ turndown }) => !turndown)
       const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
       return [key, { ...shown[0]!, qty: sum(shown), all: shown }]
@@ -63,7 +64,7 @@ export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get
 export const awayFor = ({ part_no }: Pick<Line, 'part_no'>) =>
   byPart(page.ARRIVED.filter(one => !isBillable(one))).get(keyOf(part_no)) ?? null
 
-/** Whether a line orders a part that no van carries. Not where goods are thrown away: those were here already. */
+/** Whether a line orders a part that no van carries. On a throw-away account none does: what is written off there was here already. */
 const ordersSpecial = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
   (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
 

@@ -9,8 +9,8 @@ import { page, type Arrival, type Line } from '../state.ts'
 import { arrivals } from './arrivals.ts'
 
 /**
- * Orders arrived parts of which nothing is ordered yet. A saved 0 stays, because the rep has decided so. To be called before `markSheetSaved`, or it
- * would count as unsaved work.
+ * Puts arrived special orders onto the order, if nothing of the part is ordered yet. A saved 0 stays, because the rep has decided so. To be called
+ * before `markSheetSaved`, or the sheet would seem to have unsaved changes.
  */
 export function arrivedFill(): void {
   if (page.READONLY || isLocked()) return
@@ -35,8 +35,8 @@ export function arrivedFill(): void {
 const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) => sum + Number(qty), 0)
 
 /**
- * Takes goods that the store has turned down off its order, as far as no other goods or documents serve that. A part that vans carry only comes off
- * if the shelf doesn't need it.
+ * Takes turned-down goods (`gone`) off the call's order, but not units that other goods or documents serve. A part that vans carry only comes off if
+ * the shelf doesn't need it. `order` writes a line's new quantity.
  */
 export function takeOffOrder(
   gone: Arrival[],
@@ -50,7 +50,7 @@ export function takeOffOrder(
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
     let rest =
       lines.some(isSpecial) || (ordered === unitsOf(orders) && !lines.some(suggestedOrder)) ? unitsOf(orders) : 0
-    // As though the turn-down were approved already.
+    // What the call owes is computed as though the turn-down were approved already.
     const arrived = page.ARRIVED.map(one =>
       orders.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )

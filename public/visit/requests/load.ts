@@ -36,7 +36,7 @@ export async function readRequests(account: string, visit: string | null): Promi
     .order('fulfilled_at')
     .order('id')
   const all = await (visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'))
-  // Arrived goods that another call's paper bills are billed there.
+  // Arrived goods that another call's paper bills are left out.
   const arrived = (all.data ?? []).filter(
     ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
       status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),

@@ -59,7 +59,8 @@ const heldPaper =
 
 /**
  * The held count that this save replaces: an earlier one of the same call. If there is none, and this call was begun without signal, it is another
- * count that was begun without signal for the same store and day, and has no paper. That second case leaves out calls that were closed without a sale.
+ * count that was begun without signal for the same store and day, and has no paper. That second case leaves out calls that were closed without a
+ * sale.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -154,7 +155,7 @@ async function save(
   msg: string,
   { noReload = false, reopens = false, tells = false, raise }: Options,
 ): Promise<Saved | null> {
-  // Kept here, because `page` may hold another call by the time of the answer.
+  // The call is kept here, because `page` may hold another one by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   if (!account || !visit) return null
   if (!boxOf('visitDate').value) {

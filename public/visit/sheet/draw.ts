@@ -114,7 +114,7 @@ const writeTotal = (id: string, figure: string, after: string) => {
   redraw($(id).querySelector('span')!, after)
 }
 
-/** What the whole call comes to. */
+/** Adds up all lines of the call. Goods that come back are counted apart. */
 function sumsOfCall() {
   const all = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
   const add = (line: Line, qty: number) => {
@@ -159,7 +159,7 @@ export function totals(): void {
   writeTotal('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
   const sold = isBilled || !sale ? 'sold' : 'at today’s prices'
   writeTotal('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? sold : 'sale')
-  // It keeps its room, so that the bar never changes its height under a thumb.
+  // The total without spiffs keeps its room while it is hidden, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
   // `toggleAttribute` leaves an element alone that is hidden already. Setting `hidden` would write the attribute again.

@@ -43,7 +43,7 @@ function pastControls(): Markup {
 
 export function drawPastControls(): void {
   $('sheet').classList.toggle('histfull', isFull())
-  // A phone has no room for any of it.
+  // A phone has no room for the columns of past calls.
   $('legend').hidden = !page.PAST.length || isPhone()
   $('historyControls').hidden = !page.HISTORY_TOTAL || isPhone()
   draw($('historyControls'), pastControls())

@@ -21,7 +21,7 @@ export const casesCell = (line: Line): string => {
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
-/** Another quantity at one press: the next whole case, or the same goods coming back. */
+/** Buttons that set another quantity: the next whole case, or the same goods coming back. */
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
   const [qty, size] = [line.ordered ?? 0, orderedBy(line)]
@@ -32,7 +32,7 @@ export function sumChips(line: Line): Markup {
       ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
       : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
   if (!size || qty < 0) return html`${turn}`
-  // It comes after the arrows, so that they don't move under a finger when it appears.
+  // This note comes after the arrows, so that they don't move under a finger when it appears.
   const exactly =
     qty > 0 &&
     qty % size === 0 &&

@@ -20,7 +20,7 @@ export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySel
 function roundCases(): number {
   let n = 0
   for (const i of page.READONLY || isThrowCall() ? [] : page.SUM) {
-    // Not while the rep is in the line's box: it is rounded when that is left.
+    // A line isn't rounded while the rep is in its box, but when the box is left.
     if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!
     const whole =
@@ -72,7 +72,7 @@ function docInset(doc: Paper): Markup {
     <ul>${lines.map(({ part_no, qty }) => html`<li><span class="mono">${part_no}</span> <span class="muted">× ${tidy(Math.abs(Number(qty)))}</span></li>`)}</ul></div>`
 }
 
-/** Says what is ordered of the same parts and on no document yet. */
+/** Says how many units of the parts on the documents below are ordered, and on no document yet. */
 function unbilledWords(): string {
   const more = owedOf().filter(
     ({ line, isAwaited }) => !isAwaited && page.PAPERLINES.includes(page.LINES.indexOf(line)),

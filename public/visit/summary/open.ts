@@ -17,7 +17,7 @@ export function backToSheet(): void {
   show('sheet')
 }
 
-/** Whether the warehouse may be asked to deliver, and where it can't, who would turn that on. */
+/** Shows the button Submit for delivery, or says why it is missing at a store that is marked Delivered. */
 function offerDelivery(): void {
   const isWorked = !page.READONLY && page.VISIT!.source !== 'import' && page.ACCT_DELIVERS
   const takesOrders = page.DELIVERY === 'rep_orders'

@@ -73,7 +73,7 @@ async function turnDownLine(line: Line): Promise<void> {
   tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', lastMessage, 'ok')
 }
 
-/** Clears that message when the rep types again: the part may be ordered after all. */
+/** Clears the message on a turn-down when the rep types again: the part may be ordered after all. */
 function clearOldMessage(): void {
   for (const line of ['sheetMsg', 'sumMsg']) if (lastMessage && $(line).textContent === lastMessage) tell(line, '')
 }

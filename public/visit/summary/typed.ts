@@ -38,7 +38,7 @@ function left(i: number, box: HTMLInputElement): void {
   draftSave()
   box.value = String(line.ordered ?? '')
   redrawSum(i)
-  // It replaces the message that `redrawSum` has just written.
+  // The note on rounding replaces the message that `redrawSum` has just written.
   if (note) sayBlock(note)
 }
 

@@ -54,7 +54,7 @@ function shownButtons({
 }: Drop): Record<string, boolean> {
   const { deliver, pullOrders } = page.CAN
   const isOpen = status !== 'signed'
-  // The lines themselves bear prices: who may not see these can't change a line either.
+  // A line holds its price, so a login that may not see prices can't change lines either.
   const isShortable =
     status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
   return {

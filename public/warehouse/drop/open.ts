@@ -13,7 +13,7 @@ const load = newest(
     Promise.all([
       client.from('rn_delivery_queue').select('*').eq('id', id).maybeSingle(),
       client.from('rn_delivery_queue_lines').select('*').eq('invoice_id', id).order('sort'),
-      // It may not have been read yet: a delivery can also be opened from a load.
+      // The letterhead may not have been read yet: a delivery can also be opened from a load.
       page.LETTERHEAD ?? readLetterhead(),
     ]),
   async ([doc, lines, letterhead], id) => {
@@ -49,7 +49,7 @@ export const unreadWords = (): string => `Could not read the delivery: ${page.DR
 
 export const withDropLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
 
-/** `line`: the message line for the reason if the delivery can't be opened. */
+/** Opens a delivery. `line`: the id of the message line that says why, if that fails. */
 export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   tell('roundMsg', '')
   await actingIn(document.querySelector('.view.on')!.id, () => load(id))

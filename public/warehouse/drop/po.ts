@@ -44,8 +44,8 @@ interface Saving {
 let saving: Saving | null = null
 
 /**
- * Saves the number in the box, and answers whether it is on file. When a button is pressed to leave the box, both ask for a save, and get the same
- * one: if somebody else has changed the number, the first save says so, and a second one would overwrite it.
+ * Saves the number in the box, and answers whether it is on file. A press on a button also leaves the box, so both ask for a save. They share one: if
+ * somebody else has changed the number, the first save says so, and a second one would overwrite it.
  */
 export function savePo(): Promise<boolean> {
   const [{ id }, po] = [page.DROP!, typedIn('dropPo')]

@@ -1,4 +1,4 @@
-// The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
+// The customer signs, on the screen or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
 import { client, mayGoUnpriced, signBox, withDialogLocked, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
@@ -11,7 +11,7 @@ import { savePo } from './po.ts'
 const CHANGED_WORDS = 'This order changed under you — reloading.'
 
 let box: SignBox
-/** What is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
+/** The delivery that is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
 let signing = { id: '', mark: '', ink_id: '' }
 /** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
 let mayBeSigned = false

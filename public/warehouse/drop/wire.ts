@@ -14,7 +14,7 @@ import { openSign, wireSign } from './sign.ts'
 async function print(): Promise<void> {
   const { id } = page.DROP!
   await withDropLocked(savePo)
-  // Printed without its lines it would pass for an empty delivery.
+  // A delivery whose lines could not be read isn't printed: it would pass for an empty one.
   if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unreadWords())
   await printDocument(id, DELIVERY)
 }

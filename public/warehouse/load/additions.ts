@@ -50,7 +50,7 @@ async function lookUp(typed: string) {
 
 function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
   UNANSWERED.delete(load)
-  // Emptied only if nobody is typing the next part already.
+  // The boxes are emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
   if (onFile !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(onFile)} of it.`)
   else
@@ -61,7 +61,7 @@ function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, onFile
     )
 }
 
-/** Called when the load was read again: a line that got no answer may turn out to be on it. */
+/** Called when the load was read again: an addition whose save got no answer may turn out to be on it. */
 function lookForAddition(): void {
   const { id } = page.DOC!
   const addition = UNANSWERED.get(id)
@@ -109,7 +109,7 @@ async function addPartToLoad(): Promise<void> {
   const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
   if (!typed) return sayAndFocus('Which part?', 'extraPart')
   if (!qty || qty < 0) return sayAndFocus('How many?', 'extraQty')
-  // Focused before the request is sent: when the answer comes, somebody may be typing elsewhere.
+  // The box gets the focus before the request is sent: when the answer comes, somebody may be typing elsewhere.
   boxOf('extraPart').focus()
   boxOf('extraPart').select()
   await withButtonsOff(() => add(typed, qty))

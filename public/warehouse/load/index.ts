@@ -25,12 +25,12 @@ function takeTyped({ target }: Event): void {
 
 async function openRider(id: string): Promise<void> {
   await openDrop(id, 'sheetMsg')
-  // The delivery may not go out with this load any more.
+  // If the load's sheet is still showing, the delivery could not be opened: it may not go out with this load any more.
   if (isShowing('sheet')) await readRiders(page.DOC!.id)
 }
 
 export function wireLoad(): void {
-  // One spreadsheet over two tables: the load's lines, and the additions below.
+  // Two tables work as one spreadsheet: the load's lines, and the additions below.
   $('pullSheet').addEventListener('input', takeTyped)
   wireGridKeys($('pullSheet'))
   wheelCounts($('pullSheet'))

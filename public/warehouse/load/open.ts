@@ -30,7 +30,7 @@ function nameSheet({ location_name, doc_date }: Load): void {
   $('sheetTitle').textContent = `${location_name} — ${doc_date}`
 }
 
-/** Clears what belongs to the load before: its prices, and the part that was about to be added. */
+/** Clears what belongs to the load that was open before: its prices, and the part that was about to be added. */
 function clearLastLoad(): void {
   page.PRICEBASIS = null
   for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''

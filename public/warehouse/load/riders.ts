@@ -147,7 +147,7 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   )
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
-  // Counted on the deliveries, which were read again: an answer may be lost, and somebody else may have been faster.
+  // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
   const now = page.RIDERS.filter(rider => due.some(({ id }) => id === rider.id))
   const left = now.filter(isToPull)
   const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : now.length - left.length

@@ -1,4 +1,4 @@
-// Saves the quantities in the boxes.
+// Saves the pulled quantities that are typed on the sheet of a load.
 import { saveRows, sayValueNow } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { withAnd } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ import { say } from './writing.ts'
 /** The ids of lines on which somebody else has saved another quantity. The person was told, and may save again to replace it. */
 const toldLines = new Set<unknown>()
 
-/** Called when lines were taken off the ticket meanwhile. Saves the rest, but not before a signature (`quiet`): the signer has to see it first. */
+/** Called when a save finds lines taken off the ticket. Saves the others, but not before a signature (`quiet`): the signer has to see it first. */
 async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
   const off = filled.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
@@ -20,7 +20,7 @@ async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
 }
 
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
-  // Nothing would come onto the van for a quantity below 0, whatever was pulled.
+  // Quantities below 0 are refused. With one, nothing of the part would come onto the van, whatever was pulled.
   const below = only.filter(line => pulledQty(line) < 0).map(({ bill_no }) => bill_no)
   if (below.length) {
     say(`Could not save: ${below.join(', ')} can’t be below 0.`)

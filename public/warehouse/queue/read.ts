@@ -25,7 +25,7 @@ export const readQueue = early(() =>
   ]),
 )
 
-/** Called at the start, and whenever a load was signed or removed. */
+/** Reads the loads to pull: at the start, and whenever a load was signed or removed. */
 export const loadQueue = newest(
   () => readQueue(),
   async ([{ data, error }, asks, posts]) => {

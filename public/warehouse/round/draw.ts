@@ -44,7 +44,7 @@ function headLine(waiting: Delivery[]): string {
 
 function drawRound(): void {
   const { ROUND, ROUND_UNREAD, MONEY } = page
-  // As a message it also shows while the card is shut.
+  // The error is shown as a message, because a message is visible even while the card is folded.
   if (ROUND_UNREAD) return tell('roundSub', `Could not read the round: ${ROUND_UNREAD}`)
   const waiting = ROUND.filter(({ status }) => status === 'ordered')
   $('roundCount').textContent = waiting.length ? `${waiting.length} to deliver` : 'nothing to deliver'

@@ -4,7 +4,7 @@ import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'
 import { readGone } from './gone.ts'
 
-/** Everything but the signature. A column that the view gains has to be added here. */
+/** The columns of `rn_delivery_queue` without the large signature. A new column of that view has to be added here. */
 const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by,
   pulled_by_name, warehouse_confirmed_at, delivered_by, delivered_by_name, bill_to_name, bill_to_address, bill_to_city, bill_to_state,
   bill_to_postal_code, ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at,
@@ -32,7 +32,7 @@ async function nameTerritories(round: Pick<Delivery, 'territory_id'>[]): Promise
   return answers.every(({ error }) => !error)
 }
 
-/** Called at the start, and after every change to a delivery. */
+/** Reads the driver's round: at the start, and after every change to a delivery. */
 export const loadRound = newest(
   () => Promise.all([readRound(), readGone()]),
   async ([{ data, error }, gone]) => {

@@ -4,7 +4,7 @@ import type { Unit } from '../../session/workbook/figure.ts'
 import { cell, figuresOn, namesOn, rowsNamed, setUpOf, type Rows, type WorkBook } from './cells.ts'
 import { stemOf } from './identity.ts'
 
-/** A text is empty where nothing was read. */
+/** What a workbook says of its store. A text is empty where nothing was read. */
 export interface Card {
   name: string
   account_no: string
@@ -66,7 +66,7 @@ function headcount(text: string): number | null {
   return count > 0 ? count : null
 }
 
-/** What is above 10 was written as a percentage. */
+/** A markup as a fraction of the cost. A figure above 10 was written as a percentage. */
 const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup * 100) / 10_000 : markup)
 
 /** The label of the markup. It may be in a cell where a figure is looked for. */

@@ -8,14 +8,14 @@ import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
 export type { WorkBook, WorkSheet }
 export type Rows = Cell[][]
 
-/** One key for every spelling of a product. */
+/** Answers a key for a part number. All spellings of a product have the same key. */
 export type KeyOf = (part: string) => string
 
-/** What a reader could not read says why, as the end of a sentence. */
+/** What a reader answers if there is nothing that it can read. `why` is the end of a sentence. */
 export interface Unread {
   ok: false
   why: string
-  /** Cells that it would have needed, by tab and row. */
+  /** Cells that the reader needed and could not read, by tab and row. */
   unread?: string[]
 }
 
@@ -27,13 +27,13 @@ export function sheetOf(book: WorkBook, name: string): WorkSheet | undefined {
   return found === undefined ? undefined : book.Sheets[found]
 }
 
-/** None for a tab that is not there. */
+/** The rows of a tab; null if the workbook has no such tab. */
 export const rowsNamed = (book: WorkBook, name: string, isDateless?: (column: number) => boolean): Rows | null => {
   const sheet = sheetOf(book, name)
   return sheet ? rowsOf(sheet, isDateless) : null
 }
 
-/** Counted from 1, as a sheet counts: column 1 is A. */
+/** The text of a cell. Rows and columns are counted from 1, as in a spreadsheet: column 1 is A. */
 export const cell = (rows: Rows, row: number, column: number): string => textIn(rows[row - 1]?.[column - 1])
 
 const partHeading = /part\s*numbers?/i
@@ -47,7 +47,7 @@ const places: [RegExp, column: number][] = [
 
 /**
  * The "Set Up Sheet" without the columns that people have inserted, and the number of the row with its headings. An inserted column has nothing above
- * its heading. One that has is the template's own, whatever it is called by now.
+ * its heading. A column with something there is the template's own, even if its heading was changed.
  */
 export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const found = rowsNamed(book, 'set up sheet', () => true)

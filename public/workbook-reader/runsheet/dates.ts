@@ -6,10 +6,10 @@ type Value = Cell | undefined
 
 const dayMs = 86_400_000
 
-/** Sheets count days from here. */
+/** The day from which spreadsheets count their days. */
 const dayZero = Date.UTC(1899, 11, 30)
 
-/** A cell that is shown as a date holds a count of days like any other. */
+/** What a cell holds, however it is shown: a date is a count of days. */
 const plain = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
 
 /** The date behind a spreadsheet's count of days, whatever the time. Null for a figure that is too far from any call to be one. */

@@ -112,7 +112,7 @@ const isSumAlone = (words: string): boolean => words.split(/\s+/).length < 5 && 
 
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 
-/** Whether a row adds up others. Such rows are among the calls and below them, and may have a date: the last one that they include. */
+/** Tells whether a row adds up other rows. Sums are among the calls and below them, and may have a date: the last one that they include. */
 export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: number) => boolean) => {
   const places = placesOf(dates)
   return number => {
@@ -125,11 +125,11 @@ export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: numbe
   }
 }
 
-/** 23/1/2026 */
+/** Whether a cell says a date with the day first, such as 23/1/2026. */
 const isDayFirst = (value: Cell | undefined): boolean =>
   /^(1[3-9]|[23]\d)[-/.](0?\d|1[0-2])[-/.]\d/.test(writtenIn(value))
 
-/** 2026-02-06, Feb 6, 2026 */
+/** Whether a cell says a date that can't be misread, such as 2026-02-06 or Feb 6, 2026. */
 const isSpelled = (value: Cell | undefined): boolean => typeof value === 'string' && /^\d{3}|\p{L}{3}/u.test(value)
 
 /** Whether the words in the places of a week, a month, a day and a year were meant for a date. */
@@ -137,10 +137,10 @@ function isDateLike([week, ...parts]: string[]): boolean {
   const words = [week!, ...parts]
   return (
     (parts.every(Boolean) && parts.some(word => !/^\d+$/.test(word))) ||
-    // 13 45 26. Averages may look like that, but have a figure for the week, too.
+    // Somebody mistyped a date, such as 13 45 26. Averages may look like that, but have a figure for the week, too.
     (!week && /^\d\d? \d\d? (20)?\d\d$/.test(parts.join(' '))) ||
     words.some(word => /^\d+[-/.]\d+([-/.]\d+)?$/.test(word)) ||
-    // Other errors may be averages, which are below the calls.
+    // A formula without its result may stand for a date. Other errors may be averages, which are below the calls.
     words.includes(UNANSWERED)
   )
 }
@@ -199,20 +199,20 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     // Somebody may have inserted a row or two between the counts and the fills.
     const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
-    // This row may also hold another call's counts, without a date. Then it would have fills beneath it, as the rows have that wait for calls.
+    // The row may also hold the counts of another call, which has no date. That call would have its own fills on the next row.
     const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
 
   const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
-  /** Whether a row only holds what the template works out from the sum above it, as it does from counts. */
+  /** Whether a row below a sum only holds what the template's formulas make of it: the stock level less the sum, as if that were a count. */
   const isBelowSum = (row: number) =>
     addsUp(row - 1) &&
     columns.every(({ column }) => {
       const [par, sum, fill] = [heads - 1, row - 1, row].map(each => cell(rows, each, column))
       return !fill || Number(fill) === Number(par) - Number(sum)
     })
-  /** Whether somebody counted there and nobody can tell when. */
+  /** Whether a row has a call's counts, but no date that can be read. */
   const isUndated = (row: number): boolean => {
     if (!isCounted(row) || addsUp(row) || isBelowSum(row)) return false
     if (row > last && isDateLike(wordsOn(row))) return true

@@ -48,7 +48,7 @@ export const tellingDay = (days: string[]): string => days.toSorted().at(-3) ?? 
  */
 export function ageOf(calls: { visit_date: string }[], file: string, thisYear: number, others: string[] = []): Age {
   const days = calls.map(({ visit_date }) => visit_date)
-  // A year further ahead is none: "2040 Elm Street".
+  // A number further ahead than next year is no year: "2040 Elm Street".
   const newest = (...names: string[]) =>
     Math.max(0, ...names.map(name => yearOf(name) ?? 0).filter(year => year <= thisYear + 1))
   return { year: newest(tellingDay(days), file) || newest(...others), last: days.toSorted().at(-1) ?? '' }
@@ -60,7 +60,7 @@ export function ageIn(folders: string[], age: Age, thisYear: number): Age {
   return age.last ? age : { ...age, year: Math.max(age.year, year) }
 }
 
-/** From old to new. */
+/** Sorts workbooks from old to new. */
 export const byAge = (one: Age, other: Age): number => one.year - other.year || one.last.localeCompare(other.last)
 
 /** The tabs that hold calls. Besides the first, people begin others: for a year, for a month, or when the first is full. */

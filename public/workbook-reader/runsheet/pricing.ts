@@ -22,7 +22,7 @@ export interface Pricing {
   /** By the part's key, in the order of the sheet. */
   byPart: Map<string, PricingRow>
   repeats: string[]
-  /** What is in the column of part numbers and is none. */
+  /** Texts in the column of part numbers that are no part numbers. */
   skipped: string[]
   /** From this row on the sheet lists supplies and standard times. */
   legendRow: number | null
@@ -49,7 +49,7 @@ const headings: [string, RegExp][] = [
   ['labor_time', /^time$/i],
   ['markup', /^parts\s*mark\s*-?\s*up/i],
 ]
-/** Of these, the first column counts: a later one with the same heading is worked out by the sheet. */
+/** If several columns have one of these headings, the first one counts: the sheet works out the others. */
 const firstColumnCounts = ['part', 'markup']
 
 function columnsOf(rows: Rows, row: number): Map<string, number> {
@@ -61,7 +61,7 @@ function columnsOf(rows: Rows, row: number): Map<string, number> {
   return columns
 }
 
-/** The first row with such a cell, from the one after `below` to the last. */
+/** The first row that has a cell with this text, of the rows after `below` and up to `last`. */
 function rowWith(rows: Rows, text: RegExp, below: number, last: number): number | null {
   for (let row = below + 1; row <= Math.min(last, rows.length); row++) {
     if (rows[row - 1]!.some((_, i) => text.test(cell(rows, row, i + 1)))) return row
@@ -118,7 +118,7 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
   return pricing.byPart.size ? pricing : { ok: false, why: 'the Pricing tab lists no parts' }
 }
 
-/** Gives the card the markup that most parts have, when it states none itself. Comes before `applyPricing`. */
+/** Gives the card the markup that most parts have, when it states none itself. Has to be called before `applyPricing`, which compares with it. */
 export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
   if (card.markup !== null || !pricing.ok) return
   const counts = new Map<number, number>()

@@ -31,7 +31,7 @@ export interface Shelf {
   trimmed: string[]
   /** Figures and part numbers that can't be read, by tab and row. */
   unread: string[]
-  /** One of the cells that can't be read is a part number: the store may carry parts that are missing here. */
+  /** Set if a part number can't be read: the store may carry parts that are missing here. */
   isCut?: true
 }
 

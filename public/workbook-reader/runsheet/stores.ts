@@ -58,7 +58,7 @@ function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['ov
   }
 }
 
-/** `file` is the workbook's name. */
+/** The workbook as one for each store, if a chain keeps it for several; else as it is. `file`: its name. */
 export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
   const whole = [{ wb: book, over: null }]
   if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return whole

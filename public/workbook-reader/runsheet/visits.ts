@@ -221,7 +221,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   for (const call of calls) {
     const { row, week, unread: words } = call
     const lines = linesOf(call, columns, figure)
-    // The week may be there long before its call.
+    // A row without figures is no call yet, even if its week is filled in already.
     if (!lines.length) continue
     const date = call.date ?? week
     const verdict = check(date, week)

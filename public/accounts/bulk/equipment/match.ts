@@ -4,7 +4,7 @@ import type { StoreTab } from '../../../workbook-reader/equipment.ts'
 import type { Account, Settings } from '../../state.ts'
 
 export interface MatchedTab extends StoreTab {
-  /** The tab bills another maker's machines. */
+  /** Whether the tab's name ends in a car maker's, such as GM. The review then marks the tab "OEM". */
   oem: boolean
   matched_on: 'name' | 'customer number' | null
   /** The accounts that its machines go to. With several, each account gets all of them. */

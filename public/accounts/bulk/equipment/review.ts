@@ -17,7 +17,7 @@ import {
 
 const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
 
-/** Where a tab's machines go: each account can be taken off again, and others join. */
+/** The accounts that a tab's machines go to, each with a button that takes it off again, and a list to add another. */
 const destinations = ({ tab, to, elsewhere }: MatchedTab): Markup => html`
   ${to.map(accountWith).map(
     account =>
@@ -84,7 +84,7 @@ function rowAt(target: EventTarget | null): { row: MatchedTab; at: HTMLElement }
   return row ? { row, at } : null
 }
 
-/** Another choice of accounts shows in its own row; nothing else moves. */
+/** Sets the accounts that a tab's machines go to. Only two cells of its row are redrawn, so nothing else moves. */
 function choose(at: HTMLElement, row: MatchedTab, to: string[]): void {
   row.to = to
   draw(at.querySelector('.goesTo')!, destinations(row))
@@ -167,7 +167,7 @@ async function importEquipment(): Promise<void> {
     if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
     const all = machineRows(review, there)
     const missing = all.filter(({ id }) => !there.has(id))
-    // An earlier import of this workbook may have broken off, or its page was closed.
+    // Machines that an earlier import has written. It may have broken off, or its page was closed.
     const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
     let done = all.length - missing.length - before
     for (const batch of batches(missing, 200)) {

@@ -47,8 +47,8 @@ export function machineRows(review: EquipmentReview, there: Map<string, MachineO
     const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
-    // A machine that was imported before the workbook had its serial number keeps its old id. Without a date, all machines of a part look alike
-    // there, and one that was returned counts as another machine.
+    // A machine that was imported before the workbook had its serial number keeps its old id, which was made from its date. Without a date, that id
+    // fits any machine of the part, so it isn't taken from one that was returned.
     const isKnown = machine.placed_on
       ? there.has(nextId(unnumbered))
       : there.get(nextId(unnumbered))?.removed_on === null
@@ -65,7 +65,7 @@ export function machineRows(review: EquipmentReview, there: Map<string, MachineO
       note: [machine.note, `imported from ${review.file} · ${tab}`].filter(Boolean).join(' · '),
     }
   }
-  // Machines without a serial number choose first, because only their date tells which ones on file they are.
+  // Machines without a serial number are matched first, because only their date tells which ones on file they are.
   const inOrder = (items: Machine[]) => items.toSorted((a, b) => Number(!!a.serial_no) - Number(!!b.serial_no))
   const rows = chosen(review).flatMap(tab =>
     tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))),

@@ -40,7 +40,7 @@ const onNoAgreement = () =>
     (b.placed_on ?? '').localeCompare(a.placed_on ?? ''),
   )
 
-/** What tells a machine from others of its part. */
+/** Serial number, date and cost of a machine: they tell it from others with the same part number. */
 export const details = ({ serial_no, placed_on, cost }: Partial<Machine>): Markup =>
   html`<span class="muted">${
     serial_no && ` · ${serial_no}`
@@ -189,7 +189,7 @@ async function raiseAgreement(): Promise<void> {
   }
   noteSent('agreements', null)
   closeModal('mAgree')
-  // Counted from the answer, not the form: after a second press, others may have taken machines off the agreement.
+  // The machines are counted in the answer, not in the form: after a second press, a colleague may have taken some off the agreement already.
   const on = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreement)
   const fresh = on.filter(({ id }) => machines.some(machine => machine.id === id))
   const off = done.stock.length > 0 ? ` ${fresh.length} off the ${placeNames(done.stock)}.` : ''

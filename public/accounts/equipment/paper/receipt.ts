@@ -28,7 +28,7 @@ const choices = (name: string, words: Record<string, string>) =>
     ([value, word]) => html`<label class="tick"><input type="radio" name="${name}" value="${value}"> ${word}</label>`,
   )
 
-/** What is asked of a machine shows once it is ticked, and which fittings are missing once some are. */
+/** One machine in the list. The questions about it show once it is ticked, and the box for missing fittings once "Missing some" is chosen. */
 const block = (machine: Machine) => html`<section data-id="${machine.id}">
   <label class="tick"><input type="checkbox" name="back">
     <span><b>${machine.part_no}</b>${machine.description && ` — ${machine.description}`}${details({ ...machine, cost: null })}</span></label>
@@ -107,7 +107,7 @@ async function raiseReturn(): Promise<void> {
 export function wireReceipt(): void {
   $('eqReturn').addEventListener('click', () => void withButtonOff('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
-  // The message says what was missing, and somebody is typing it in.
+  // The last message said what was missing in the form. It goes as soon as somebody types.
   $('returnBody').addEventListener('input', () => say(''))
   $('returnRaise').addEventListener('click', () => void raiseReturn())
 }

@@ -70,7 +70,7 @@ export async function replacePaper(kind: Kind, saved: MachinePaper): Promise<voi
 }
 
 const tables = { agreement: 'rn_equipment_agreements', return: 'rn_equipment_returns' } as const
-/** Both have the same columns for ink and print. */
+/** The table of agreements or of receipts. To the compiler both are receipts: they share the columns that are used here. */
 export const tableOf = (kind: Kind) => client.from(tables[kind] as 'rn_equipment_returns')
 
 async function print(): Promise<void> {
@@ -78,7 +78,7 @@ async function print(): Promise<void> {
   if (!paper) return
   window.print()
   const now = new Date().toISOString()
-  // Only a draft changes. One that is printed again, or signed already, stays as it is.
+  // Only a draft becomes "issued". A paper that was printed or signed before stays as it is.
   const answer = await tableOf(kind)
     .update({ status: 'issued', printed_at: now, updated_at: now })
     .eq('id', paper.id)

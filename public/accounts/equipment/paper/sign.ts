@@ -63,7 +63,7 @@ function close(): void {
   AGR_SIGNING = null
 }
 
-/** Answers why it was not written, or null. */
+/** Saves the signature. Returns why that failed, or null. */
 async function write(signing: Signing, ink: object): Promise<string | null> {
   const EXPIRED = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
   if (!(await client.auth.getSession()).data.session) return EXPIRED
@@ -119,7 +119,7 @@ function clearAgreementSign(): void {
   )
 }
 
-/** Takes off the ink that was shown, and no other. */
+/** Takes off the signature that is on the screen. One that was given since then stays. */
 async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
   // oxlint-disable-next-line fieldhand/one-way -- clears the signature that was shown, and no other
   const query = tableOf(kind)
@@ -132,7 +132,7 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
     return showPaper(kind, data)
   }
   if (error && status) return tell('paperMsg', `Could not clear it: ${error.message}`)
-  // Only the answer may have been lost.
+  // The signature may be off already, and only the answer was lost.
   const now = await readRegister(paper.account_id)
   if (!now.data)
     return tell(

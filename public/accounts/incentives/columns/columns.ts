@@ -23,7 +23,7 @@ export function colRefusal(why: string, group: Counted, rate: number): string {
   return why
 }
 
-/** The first whole dollar that no plain column of the group has. */
+/** The lowest rate in whole dollars that no column for an ordinary spiff has in this group. */
 function freeRate(group: Counted, columns = spiff.COLUMNS): number {
   const taken = columns
     .filter(

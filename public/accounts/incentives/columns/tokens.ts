@@ -79,7 +79,7 @@ function inForceWords({ colour, rate }: Column): string {
   return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
 }
 
-/** Sets the value without asking. `why` is blank where somebody else has changed it meanwhile. */
+/** Sets a token's value without an approval. `why` is blank if somebody else has changed the value meanwhile. */
 async function setValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
   const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
@@ -110,7 +110,7 @@ export async function saveToken(column: Column, typed: number | null, filled: nu
   const { id } = column
   const value = toCents(typed)
   const known = uncertainValues.get(id)
-  // Somebody else has put another value there since, and nobody here has typed one.
+  // The box still holds what the form was opened with, and somebody else has changed the value since. Their value stays.
   if (!known && value === filled && filled !== worthOf(column)) return null
   if (known && !(await refreshTokens(column))) return UNREAD
   const onFile = columnWith(id) ?? column

@@ -27,7 +27,7 @@ function brandNamed(name: string): string | null {
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
 }
 
-/** `resolve` finds a product by its number with all signs, for those that differ only in these. */
+/** `resolve` finds a product by its number with all signs, where several products differ only in these. */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
   const holders = new Map<string, Set<Product>>()
   for (const product of products) {

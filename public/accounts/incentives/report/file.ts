@@ -1,4 +1,4 @@
-// Takes the report that was dropped on the card.
+// Reads a commission report that was dropped on the Incentives card, and shows what it would do.
 import { openWorkbook, rnNotASheet, withCellTexts } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
 import { accountWith } from '../../state.ts'
@@ -37,7 +37,7 @@ export async function takeReport(file: File): Promise<void> {
   if (!tabs) return refuse('That file could not be read as a workbook.')
   const report = readReport(file.name, tabs)
   if (!report) return refuse('That sheet is empty.')
-  // Known before the review shows, so that nobody fills the grid without the warning.
+  // Earlier imports are looked up before the review shows, so that nobody fills the grid without the warning.
   const earlier = await earlierImport(FOR, report)
   await untilIdle()
   if (!isWanted()) return

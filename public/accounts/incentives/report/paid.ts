@@ -1,4 +1,4 @@
-// "From the DMS report": money that goes out as the report's own figures. It is a sum, where the grid counts services.
+// "From the DMS report": sums of money that a dealer's commission report pays people, where the grid has no column to count in.
 import { money, sum } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { noteNewValues } from '../draft.ts'
@@ -35,7 +35,7 @@ export function typePay(person: string, pot: PotName, amount: number): void {
   if (pay) pay[pot] = amount
 }
 
-/** What a report has put into the grid's cells stays there. */
+/** Clears what a report has put on the card, except for its counts: they stay in the grid. */
 export async function clearReport(): Promise<void> {
   spiff.DMS_ENTRY.clear()
   spiff.DMS_SAID.clear()

@@ -37,7 +37,7 @@ export function addCount(person: Payee, column: Column, qty: number): void {
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
 }
 
-/** Money that goes out as the report's own figure, without a count. */
+/** Notes money that a report pays a person as a sum, without a count. */
 export function addPay({ id, name }: Payee, group: Counted, { spiff: ours, oem, brand }: Pot): void {
   const before = spiff.DMS_ENTRY.get(id) ?? { person: { id, name }, group, spiff: 0, oem: 0, brand: null }
   spiff.DMS_ENTRY.set(id, {

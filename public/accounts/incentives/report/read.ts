@@ -18,9 +18,9 @@ export interface Tab {
   rows: Cell[][]
 }
 
-/** One service that somebody sold, or the parts department. */
+/** A line of the report: how much somebody, or the parts department, sold of one service. */
 export interface Sold {
-  /** ADV, TEC, PART, or a section of its own. */
+  /** The section of the report: ADV, TEC, PART or another one. */
   type: string
   code: string
   who: string
@@ -96,7 +96,7 @@ function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, num
   )
 }
 
-/** Null where there is nothing to read. */
+/** Reads the tabs of a report; null where there is nothing to read. */
 export function readReport(file: string, tabs: Tab[]): Report | null {
   const [, ...rows] = (named(tabs, name => name.startsWith('hyperbi')) ?? tabs[0])?.rows ?? []
   if (!rows.length) return null

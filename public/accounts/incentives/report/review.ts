@@ -10,9 +10,9 @@ import { agrees, payeeOf, sectionName, warningsOf } from './warnings.ts'
 export interface Review {
   report: Report
   plan: Plan
-  /** The name of the account that it was dropped on. */
+  /** The name of the account on which the report was dropped. */
   account: string
-  /** The warning that days of its period were imported before. */
+  /** The warning that days of the report's period were imported before. */
   earlier: Markup | null
 }
 

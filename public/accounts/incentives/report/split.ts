@@ -1,5 +1,5 @@
-// Shares out money: the parts pot among the counter staff, and what a report pays somebody who should not have it among the rest of their group. Even
-// shares are only proposed. A note says what is left over or too much, and nothing is corrected.
+// Shares out money: the parts pot among the counter staff; or, if a report pays somebody who should not get it, that money among the others of the
+// group. Even shares are only proposed. A note says what is left over or too much, and nothing is corrected.
 import { tell } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'

@@ -1,4 +1,4 @@
-// What somebody has to know of a report before they pay from it. Nothing here keeps them from it.
+// Warnings about a report, shown before its counts are taken. None of them prevents that.
 import { money, norm, tidy, unreadWords } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
 import type { Check, Report, Sold } from './read.ts'
@@ -17,7 +17,7 @@ function failing(checks: Map<string, Check>, words: (check: Check) => string): s
   return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')
 }
 
-/** `account`: the name of the one that is open. */
+/** What somebody should know of a report. `account`: the name of the open account. */
 export function warningsOf({ lines, services, money: paid, dealership, unread }: Report, account: string): string[] {
   const counts = failing(
     services,

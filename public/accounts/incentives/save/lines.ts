@@ -21,7 +21,7 @@ import {
   type Payee,
 } from '../state.ts'
 
-/** A line before it is on a run. */
+/** A payout that is not saved yet. The save fills in the other columns. */
 export type NewLine = Omit<
   Line,
   'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'list_week' | 'created_at'
@@ -86,7 +86,7 @@ function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oe
 export function linesNow(): NewLine[] {
   const { shown } = savedLines()
   const before = new Map(shown.map(line => [keyOfLine(line), line]))
-  /** The amount in a box, less what was turned in of it: those lines stay as they are. */
+  /** The amount in a box, less what is on a turned-in check-in sheet already: those lines stay as they are. */
   const moreAt = (key: string) =>
     toCents(
       valueAt(key) - sum(shown.filter(line => isClaimed(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
@@ -102,7 +102,7 @@ export function linesNow(): NewLine[] {
   const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
   const shares = PEOPLE.parts.flatMap(person => {
     const [ours, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
-    // The maker whose money it is stays with a share that is saved again.
+    // A share that is saved again keeps the name of the car maker whose money it is.
     const brand = before.get(oem)?.payout_type ?? DMS_POT.brand
     return amountsOf(person, 'parts', { spiff: moreAt(ours), oem: moreAt(oem) }, brand)
   })

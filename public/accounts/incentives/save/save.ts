@@ -124,7 +124,7 @@ async function mergeTheirs(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
   const typed = unsavedKeys()
   const lefts = typed.filter(key => paid.has(key)).map(leftOf)
-  // With nothing left the box reads 0, even where the week still holds a part of it.
+  // If another week pays all that was typed in a box, the box shows 0, even where this week still pays something, too.
   const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
   const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
   const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))

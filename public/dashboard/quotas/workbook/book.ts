@@ -15,14 +15,14 @@ import {
 import { monthOf } from '../../../workbook-reader/runsheet/dates.ts'
 import type { Kind } from '../figure.ts'
 
-/** A figure that can't be read is undefined: the stored one stays. */
+/** A week in the workbook. A figure that can't be read is undefined, and the stored figure stays. */
 export interface BookWeek extends Partial<Record<Kind, number | null>> {
   date: string
 }
 
 export interface Book {
   sheet: string
-  /** By date. */
+  /** The weeks in the workbook, sorted by date. */
   weeks: BookWeek[]
   quota: number | null
   bonus_quota: number | null
@@ -63,7 +63,7 @@ function splitOf(at: FigureAt, quota: number | null): number[] | null {
   return Math.abs(sum([...shares, -1])) < 0.001 ? shares : null
 }
 
-/** The first sheet that has its headings and a dated row; null when none has. */
+/** Reads the first sheet that has the expected headings and a dated row; null when there is none. */
 export function readBook(book: WorkBook): Book | null {
   for (const sheet of book.SheetNames) {
     const rows = rowsOf(book.Sheets[sheet]!, column => column > 0)

@@ -10,7 +10,7 @@ import { readBook, type BookWeek } from './book.ts'
 import { review, reviewHtml, type Review } from './review.ts'
 
 interface Pending extends Review {
-  /** The id of the year that it sets up. */
+  /** The id for the year, if the workbook sets up a new one. */
   id: string
   isSetUp: boolean
 }
@@ -105,7 +105,7 @@ async function write(): Promise<number | string> {
     week => `${week.sales === undefined} ${week.oem_sales === undefined}`,
   ).values()) {
     const answer = await writeWeeks(weeks)
-    // A week that somebody has typed meanwhile stays as typed, and does not come back.
+    // A week that somebody has typed meanwhile stays as typed, and is missing in the answer.
     const problem = whyNotSaved(answer, 0)
     if (problem !== null)
       return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`

@@ -9,14 +9,14 @@ import type { Book, BookWeek } from './book.ts'
 
 export interface Review {
   book: Book
-  /** The year that the workbook falls in, if it has its quotas already. */
+  /** The workbook's year as it is stored; null if that year has no quotas yet. */
   plan: Plan | null
   year: number
   first: string
   write: BookWeek[]
-  /** Of those, how many are stored like this already. */
+  /** How many of the weeks in `write` are stored like this already. */
   same: number
-  /** Weeks that somebody typed stay as typed. */
+  /** Weeks of the workbook that are not written, because somebody has typed their figures. */
   kept: BookWeek[]
   offDays: string[]
 }

@@ -7,7 +7,7 @@ import type { Dealer } from '../../state.ts'
 
 export interface Call {
   date: string
-  /** Without the incentive, and with it. */
+  /** What the dealer bought on the call, without the incentive and with it. */
   cost: number
   total: number
   units: number | null
@@ -51,7 +51,7 @@ async function readDocuments(account: string, year: number, after: string | unde
         .lte('doc_date', `${year}-12-31`)
       return after ? some.gt('doc_date', after) : some
     }),
-    // Machines and gifts are no purchases.
+    // Documents for machines and gifts are read only to leave them out: they are no purchases.
     rnFetchAll(() =>
       client.from('rn_invoices').select('id').eq('account_id', account).in('product_kind', ['equipment', 'promo']),
     ),

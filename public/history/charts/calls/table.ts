@@ -9,7 +9,7 @@ const source = ({ document }: Call): Markup =>
     ? html`App${document.no && ` · ${document.no}`}${document.isTest && html` <span class="gold">test</span>`}`
     : html`Runsheet`
 
-/** Newest first. */
+/** The calls as a table, the newest first. */
 export function callTable(calls: Call[]): Markup {
   const cost = calls.reduce((sum, call) => sum + call.cost, 0)
   const total = calls.reduce((sum, call) => sum + call.total, 0)

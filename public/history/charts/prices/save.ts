@@ -5,10 +5,10 @@ import type { Correction } from '../../state.ts'
 const CHANGED_WORDS = 'somebody else has just corrected this price. Press again to go ahead.'
 const corrections = () => client.from('rn_history_price_adjust')
 
-/** One for each dealer, product and year. */
+/** There is one correction for each dealer, product and year. */
 const onConflict = 'distributor_id,territory_code,dealer_name,product_code,year'
 
-/** Answers why it could not be saved, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
+/** Saves a corrected price. Answers why that failed, or null; `CHANGED_WORDS` if somebody else has corrected the same price since. */
 export async function saveCorrection(written: Correction, seen: Correction | undefined): Promise<string | null> {
   const asked = seen
     ? // oxlint-disable-next-line fieldhand/one-way -- replaces the correction that was seen, and no other

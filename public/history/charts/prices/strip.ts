@@ -19,9 +19,9 @@ interface Strip {
   id: string
   /** The `adjusted_at` of the correction that was sent last. If no answer came, it is recognized by this. */
   sent?: string
-  /** The id of the card that it is in. */
+  /** The id of the card that the strip is in. */
   card: string
-  /** Who opened it: somebody else may sign in on the same page. */
+  /** The id of the person who opened the strip: somebody else may sign in on the same page. */
   by: string | undefined
   isTyped: boolean
 }
@@ -87,7 +87,7 @@ const boxNamed = (name: string) => inputs().namedItem(name) as HTMLInputElement
 const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(boxNamed(name).value)])) as Figures
 
 function openStrip(price: HTMLElement): void {
-  // Only one is open at a time. One with something typed in it stays until that is saved or canceled.
+  // Only one strip is open at a time. If something is typed in it, it stays until that is saved or canceled.
   if (open?.isTyped) {
     tell('priceMsg', 'Save this price first, or cancel it.')
     return boxNamed('service').focus()
@@ -217,7 +217,7 @@ function keepStrip(): void {
 /** Call it before the report is wired: `keepStrip` has to hear of a change before the report is redrawn. */
 export function wirePrices(): void {
   keepStrip()
-  // Handled before the row around the price takes the press for a way down.
+  // A press on a price is handled here first. Otherwise its row would get the press, and lead to the product.
   document.addEventListener(
     'click',
     event => {

@@ -9,7 +9,10 @@ interface Year {
   calls?: readonly number[] | undefined
 }
 
-/** The newest year comes first. `upto`: over how many months its sum is compared. `isOpen`: more was bought than is known here, so it is not. */
+/**
+ * `years`: the newest comes first. `upto`: how many months of it are compared with the year before. `isOpen`: some purchases of the year are unknown,
+ * so its sum is not compared.
+ */
 export function monthsTable(years: Year[], upto: number, isOpen = false): Markup {
   const [now, before] = years as [Year, Year]
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>

@@ -19,7 +19,7 @@ import { throughWords } from './table.ts'
 
 const name = (): string => productName(chosen.product!, page.SALES)
 
-/** Beside the months: the quarters of one dealer, or who sold how much of it. */
+/** The card beside a product's months: its sales at the chosen dealer by quarter, or else who sold how much of it. */
 export function productShareCard(report: Report): Markup {
   const { year, upto } = report
   if (chosen.dealer) {

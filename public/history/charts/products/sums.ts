@@ -7,7 +7,7 @@ import { chosen, page, type SalesRow } from '../../state.ts'
 export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
   /** A part number, or all that are reported under one name. */
   code: string
-  /** This year's sales of it. */
+  /** This year's sales of the product. */
   rows: SalesRow[]
 }
 
@@ -58,7 +58,7 @@ export function productSums(span: Span): ProductSum[] {
 /** Whether a product's sales are listed by dealer, instead of by territory: within a territory, and for people who oversee a few stores. */
 export const isByDealer = (): boolean => !!chosen.terr || page.VIEW === 'stores'
 
-/** One product, by where it was sold. */
+/** The sales of the chosen product, added up for each dealer or territory that sold it. */
 export const placeSums = (span: Span): Ranked[] =>
   sumBy(
     span,
@@ -78,7 +78,7 @@ interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
   code: string
 }
 
-/** The parts that are reported under one name. */
+/** The sales of each part of the chosen product line. */
 export const partSums = (span: Span): PartSum[] =>
   sumBy(
     span,

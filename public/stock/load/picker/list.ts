@@ -1,4 +1,4 @@
-// The picker's list of parts. The quantities in it are those on the load ticket.
+// The picker of the load ticket: a list of parts, each with a box for its quantity on the ticket.
 import { typedIn } from '../../../page/index.ts'
 import { rnKeypad } from '../../../session/index.ts'
 import { $, draw, html, type Markup } from '../../../theme/index.ts'
@@ -125,6 +125,6 @@ export const readPool = async (): Promise<void> => {
 export async function setPickMode(wanted = mode): Promise<void> {
   mode = wanted
   await readPool()
-  // Another pool may have been chosen meanwhile, and somebody may be typing in its list.
+  // While this pool was read, another one may have been chosen, and somebody may be typing in its list.
   if (mode === wanted) renderPicker()
 }

@@ -28,7 +28,7 @@ interface EarlierOrder {
   total: number | null
 }
 
-/** Null until they were read. */
+/** What was ordered before, and what the calls ahead have on their shelves. Null until they were read. */
 let PREV: PoolRow[] | null = null
 let COMING: { through: string; rows: PoolRow[] } | null = null
 
