@@ -51,11 +51,11 @@ function takeLive({ data, error, FULL_TO }: Awaited<ReturnType<typeof readLive>>
 
 /** Reads the months of this system's own documents again, with test documents or without. */
 export const loadLive = newest(readLive, async (answer, withTest) => {
-  takeLive(answer, withTest)
+  const isRead = takeLive(answer, withTest)
   // There may be new stores, which are known from these documents alone.
   if (page.VIEW === 'stores') chooseStores()
   await changed('report')
-  return page.LIVE.isRead
+  return isRead
 })
 
 interface Corrections {

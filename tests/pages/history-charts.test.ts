@@ -67,7 +67,18 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.getByLabel('count test documents').check()
   await settles(listed).toMatch(/^8\/25\/2026 App test \$70 — \$70 1 8\/20/)
   expect(await august()).toBe('Aug $820 3 — — —')
-  expect(await words(page, '#liveNote')).toContain('3 documents so far, counting proving-mode test documents.')
+  const note = () => words(page, '#liveNote')
+  expect(await note()).toContain('3 documents so far, counting proving-mode test documents.')
+
+  // What could not be read again is asked for once more with the signal.
+  site.line.by(refusing('rpc/rn_report_live_months'))
+  await page.getByLabel('count test documents').uncheck()
+  await settles(note).toContain('They could not be read again: out of order')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(note).toContain('— 1 document so far.')
+  await page.getByLabel('count test documents').check()
+  await settles(note).toContain('3 documents so far')
 
   // A store that only a test document tells of is gone with it.
   await page.getByRole('button', { name: 'All territories' }).click()
