@@ -20,8 +20,8 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
     if (!existsSync(file)) writeWhole(file, `${four()}-${four()}\n`)
     await seed(pool, step => console.log(`  ${step}`))
   }
-  // Checked at every start, because the first one may have ended before the people had their password. Only people of the demonstration have an
-  // `instance_id`: other logins without a password wait for somebody to choose one.
+  // The first start may have ended before the people had their password, so every start looks for people without one. Only people of the
+  // demonstration have an `instance_id`: other logins without a password wait for somebody to choose one.
   const waiting = 'encrypted_password is null and instance_id is not null'
   const {
     rows: [left],
@@ -37,7 +37,7 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
 export async function demonstrationLogins(pool: pg.Pool, file: string): Promise<string[]> {
   if (!existsSync(file)) return []
   const password = readFileSync(file, 'utf8').trim()
-  // All of them got the same hash. Somebody who has chosen a password of their own has another one.
+  // All people of the demonstration got the same hash. Somebody who has chosen a password of their own has another one.
   const { rows } = await pool.query<{ email: string; name: string; role: string; hash: string }>(`
     with shared as (select encrypted_password as hash from auth.users group by 1 having count(*) > 1 order by count(*) desc limit 1)
     select p.email, p.name, p.role, hash from shared join auth.users u on u.encrypted_password = hash join public.profiles p on p.id = u.id

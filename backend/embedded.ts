@@ -155,11 +155,14 @@ function streamTo(startThread: () => Promise<Worker>): Duplex {
   })
 }
 
-/** Ends a statement that has run past `statement_timeout`. The engine's thread is busy until then, and only the debugger can reach it. */
+/**
+ * Ends a statement that has run past `statement_timeout`. The statement keeps the engine's thread busy, and only the debugger can reach a busy
+ * thread.
+ */
 async function cancelOverdue(deadline: BigInt64Array): Promise<void> {
   const end = Atomics.load(deadline, 0)
   if (!end || process.hrtime.bigint() < end) return
-  // A Node without a debugger goes on without a limit.
+  // In a Node without a debugger this import fails, and statements have no time limit.
   const { Session } = await import('node:inspector')
   const session = new Session()
   session.connect()
@@ -201,13 +204,13 @@ export const stopForDamaged = (folder: string, why: string) =>
       'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
   )
 
-/** What `npm run move` leaves of a folder, and the file in it that names the server. */
+/** Where `npm run move` leaves the old data folder, and the file in there that names the server. */
 export const movedFrom = (folder: string): string => `${folder}-moved`
 export const movedTo = 'moved-to'
 
 function stopForMissing(folder: string): never {
   const note = join(movedFrom(folder), movedTo)
-  // Restored from a copy, these would be a second set of books beside those on the server.
+  // The books are on a server now. If their folder were restored from a copy, there would be a second set of books.
   if (existsSync(movedFrom(folder)))
     stopWith(
       `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +

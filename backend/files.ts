@@ -1,4 +1,4 @@
-// Serves the built application, and the backend at the same address: before each request to another one browsers send a preflight.
+// Serves the built application, and the backend at the same address: browsers send a preflight before each request to another address.
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'

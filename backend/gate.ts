@@ -31,12 +31,12 @@ export function throwIfLeft({ isLeft }: Asker): void {
 /** Whether work wasn't begun because its asker had left. */
 export const hasLeft = (error: unknown): boolean => error instanceof Error && 'hasLeft' in error
 
-/** Lets `most` work at a time; `empty` is called when nobody does any more. */
+/** Lets `most` pieces of work run at a time. `empty` is called when none runs any more. */
 export function gate(most: number, empty = () => {}): Gate {
   const queues = new Map<string, Waiting[]>()
   let busy = 0
 
-  /** Takes the next one in line. Its asker then goes to the end of the line. */
+  /** Takes the next piece of work in line. Its asker then goes to the end of the line. */
   function* next(): Generator<Waiting> {
     for (const [who, [first, ...others]] of queues) {
       queues.delete(who)

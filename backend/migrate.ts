@@ -13,7 +13,7 @@ const { version: release } = JSON.parse(readFileSync(join(import.meta.dirname, '
   version: string
 }
 
-/** Everything that shapes an empty database, in order: equal text, equal database. */
+/** The text of all migrations, in order. Where this text is the same, an empty database becomes the same, too. */
 export const schemaText = () =>
   migrations()
     .map(({ text }) => text)

@@ -14,7 +14,10 @@ interface Table {
   columns: string
   /** The column that the database numbers by itself. */
   numbered: string | null
-  /** `unlink` drops the table's foreign keys, because rows come table by table, and rules that older rows needn't keep; `link` restores both. */
+  /**
+   * `unlink` drops the table's foreign keys, because rows come table by table. It also drops rules that older rows needn't keep. `link` restores
+   * both.
+   */
   unlink: string | null
   link: string | null
 }

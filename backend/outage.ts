@@ -32,7 +32,7 @@ export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
     if (away) return outage()
     try {
       const answer = await serve(call)
-      // An edge function asks this server, too, and reports the outage as a failure of its own.
+      // An edge function sends requests to this server, too. In an outage it answers with an error of its own, which is replaced here.
       return away && answer.status >= 500 ? outage() : answer
     } catch (error) {
       if (!isOutage(error)) throw error

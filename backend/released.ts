@@ -1,4 +1,4 @@
-// Released migrations have run on databases that we don't see, and never run there again. So they are frozen: their marks are kept in
+// Released migrations have run on databases that we don't see, and never run there again. So they are frozen: their fingerprints are kept in
 // `supabase/released.txt`, and a change is a new file.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -8,7 +8,10 @@ const marksOf = (dir: string) => new Map(migrations(dir).map(({ file, text }) =>
 
 const listIn = (dir: string) => join(dir, '../released.txt')
 
-/** What was released, by its name: its mark, and the version that it first went out with. None before the first release. */
+/**
+ * The released migrations by file name: the fingerprint of each (`mark`), and the version that it first went out with. Empty before the first
+ * release.
+ */
 export function releasedIn(dir = migrationsDir): Map<string, { mark: string; since: string }> {
   const list = listIn(dir)
   const lines = existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : []

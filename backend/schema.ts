@@ -25,7 +25,7 @@ const recordStatements = `
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
-/** Tables and types: each column, and each rule for several of them, may have come with a statement of its own. */
+/** Tables and types: each column, and each rule for several columns, may have come with a statement of its own. */
 const tables = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
@@ -43,7 +43,10 @@ const tables = `
     exists (select from pg_constraint where conrelid = c.oid and conname = 'figures') as is_guarded
   from pg_class c where relkind in ('r', 'c') and ${fileSql('relnamespace', 'relname')} is not null`
 
-/** What is written whole whenever it changes. Row rules, indexes and triggers follow their table, triggers in the order in which they fire. */
+/**
+ * Functions, views, row rules, indexes and triggers: each is written whole whenever it changes. The last three follow their table, triggers in the
+ * order in which they fire.
+ */
 const wholes = `
   with statement as materialized (
     -- Of what was taken off and made anew the earlier ones count, too.
@@ -85,7 +88,10 @@ const rights = `
   where file is not null
   group by file having string_agg(may, ', ' order by may) is distinct from max(usual)`
 
-/** The last text of something, with the comment above it. Without one, or with "As before; and …", those of earlier statements come first. */
+/**
+ * The last text of a table, a function or the like, with the comment above it. If that has no comment, or one that begins with "As before", the
+ * comments of earlier statements come first.
+ */
 function asWritten(texts: string[]): { note: string; text: string } {
   const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)
   const made = all.findLastIndex(([, , text]) => text!.startsWith('create'))
@@ -103,7 +109,7 @@ function asWritten(texts: string[]): { note: string; text: string } {
   }
 }
 
-/** The engine's words for a rule, as people write them. */
+/** A rule as people write it. Postgres words it in its own way. */
 const inPlainSql = (rule: string) =>
   rule
     .replace(/'(?:''|[^'])*'|[A-Z]{2,}/g, word => (word.startsWith("'") ? word : word.toLowerCase()))

@@ -29,7 +29,7 @@ export interface BackendOptions {
 
 export interface Backend {
   url: string
-  /** For another port that answers these addresses as well. */
+  /** Answers the same requests on another port. */
   serve: RequestListener
   close: () => Promise<void>
 }

@@ -5,7 +5,7 @@ const words =
   '// oxlint-disable-next-line fieldhand/one-way -- REASON'
 
 /**
- * Values of which nobody has typed any: the row's status, and when something happened.
+ * Whether nobody has typed these values: they are only the row's status, and when something happened.
  * @param {any} values
  */
 const isStamp = values =>
@@ -13,7 +13,7 @@ const isStamp = values =>
   values.properties.every((/** @type {any} */ { key }) => /^status$|_at$/.test(key?.name))
 
 /**
- * Rows that are written only if they are not there yet.
+ * Whether an upsert, with these options, writes only rows that are not there yet.
  * @param {any} how
  */
 const isMissingOnly = how =>

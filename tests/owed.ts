@@ -15,10 +15,10 @@ export interface OwedCase {
   }[]
   /**
    * Special orders that this call has asked for. `billed`: on the call's first document. `away`: not on the van that makes the call. `unwanted`: the
-   * store has turned them down since the call was saved. `kept`: it did so before, and that waits for approval.
+   * store has turned them down since the call was saved. `kept`: the store had turned them down before the save, and that still waits for approval.
    */
   requests?: [qty: number, status: string, lies?: 'billed' | 'away' | 'billed, away' | 'unwanted' | 'kept'][]
-  /** As `3 A, ask 2 S`. */
+  /** In words, such as `3 A, ask 2 S`: three are to be billed, and two to be requested. */
   owes: string
 }
 

@@ -1,6 +1,6 @@
 import { createServer } from 'node:net'
 
-/** A free port. Connections that go out are given higher ones, so none of them takes it in the meantime. */
+/** A free port. Outgoing connections get higher ones, so none of them takes this port before it is used. */
 export async function freePort(): Promise<number> {
   const port = 10_000 + Math.floor(Math.random() * 20_000)
   const probe = createServer()

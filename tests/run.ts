@@ -1,4 +1,4 @@
-// `npm test`: types, lint and every test, the backend's on both engines. The last line counts.
+// `npm test`: types, lint and every test, the backend's on both engines. The last line says how many passed and failed.
 import '../backend/node.ts'
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -131,7 +131,7 @@ readyChromium()
 try {
   findChromium()
 } catch (error) {
-  // Without this, each page test would say so, a quarter of an hour from now.
+  // Without a browser, each page test would fail with this message, a quarter of an hour from now.
   console.error((error as Error).message)
   process.exit(1)
 }
@@ -156,7 +156,7 @@ if (postgres) {
 
 rmSync(out, { recursive: true, force: true })
 if (shaky.length) console.log(`\nShaky: these failed first and passed by themselves. Mend them.\n${shaky.join('\n')}`)
-// Said again at the end, for those who see only the last lines.
+// The failed tests are listed again at the end, for those who see only the last lines.
 if (broken.length) console.log(`\nFailed:\n${broken.join('\n')}`)
 console.log(`\n${count.passed} passed, ${count.failed} failed`)
 process.exitCode = count.failed ? 1 : 0

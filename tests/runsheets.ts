@@ -1,5 +1,5 @@
-// Runsheet workbooks to try the import with, beside the demonstration: `npx tsx tests/runsheets.ts` writes them to `data/runsheets/`, or to
-// the folder that is named. One is of a store that is not there yet, the other of one that nobody has set up.
+// Runsheet workbooks to try the import with, beside the demonstration: `npx tsx tests/runsheets.ts` writes them to `data/runsheets/`, or to the
+// folder that is named. The demonstration has no store Main Street Motors yet, and nobody has set up its Wren Street Auto.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { runsheetBook, type BookCall, type BookData } from './pages/runsheet-book.ts'

@@ -1,4 +1,4 @@
-// What the edge functions do with logins: made, read, changed and deleted with the service's own key.
+// Makes, reads, changes and deletes logins. Only the edge functions may do that: they send the secret key.
 import { randomUUID } from 'node:crypto'
 import type pg from 'pg'
 import { json, type Answer } from '../http.ts'
@@ -37,7 +37,7 @@ async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<stri
   return loginAnswer(await makeUser(pool, id, values))
 }
 
-/** Reads the values of a login. Unknown ones are refused: they would do nothing here, but count on the hosted service. */
+/** Reads the fields of a login. Unknown fields are refused: they would do nothing here, but have an effect on the hosted service. */
 function readChanges({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
   const address = readEmail(email)
   if (email !== undefined && !address)

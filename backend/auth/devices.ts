@@ -1,6 +1,6 @@
-// Devices that have signed in before. A device keeps a mark for every login that did so there. The mark gives no access, but wrong passwords are then
-// counted for that device alone, so that a stranger's guesses lock nobody out. It ends when the login gets another password or address: somebody who
-// knew the old password has no more tries at the new one than a stranger.
+// Devices that have signed in before. A device keeps a mark for every login that has signed in there. The mark gives no access, but wrong passwords
+// are then counted for that device alone, so that a stranger's guesses lock nobody out. The mark ends when the login gets another password or
+// address: somebody who knew the old password has no more tries at the new one than a stranger.
 import { createHmac, randomBytes } from 'node:crypto'
 import type { User } from './users.ts'
 

@@ -56,7 +56,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (tries.count(senderAndLogin) >= most || (!known && tries.count(email) >= 100))
       return tooMany('over_request_rate_limit')
     if (isCrowded(from)) return crowded
-    // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
+    // The try is counted before its password is checked, or a burst of guesses would slip through. A right password takes the try off the count
+    // again.
     const counted = known ? [senderAndLogin] : [senderAndLogin, email, from]
     const count = (by: number) => counted.forEach(key => tries.add(key, by))
     count(1)
@@ -85,7 +86,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   async function recover({ query, body, from }: Request): Promise<Answer> {
     const email = readEmail(body.email)
     if (!email) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
-    // As with passwords: an address that many share is not shut out, but gets fewer mails for each login.
+    // Many people may share the sender's network address (`from`). After many mails it isn't shut out, but gets fewer for each login.
     if (mails.count(email) >= (mails.count(from) < 50 ? 5 : 1)) return tooMany('over_email_send_rate_limit')
     mails.add(email)
     mails.add(from)
@@ -161,7 +162,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
 
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
     'GET /health': async () => {
-      // Pages ask here whether anything answers. If all connections are busy, something does, so the database isn't asked.
+      // Pages ask here whether the backend answers. If all connections are busy, the database is answering others, so it isn't asked.
       if (pool.totalCount - pool.idleCount < pool.options.max)
         await borrow(pool, client => client.query('select'), longestSilence)
       return json(200, { name: 'auth' })

@@ -38,7 +38,7 @@ If that was not you, leave it: your password stays as it is.
   )
 }
 
-/** The session that a link is exchanged for, once. */
+/** Exchanges a reset link for a session. Null if the link was used before, or is more than an hour old. */
 export async function spendResetLink({ pool, keys }: AuthOptions, token: string): Promise<Session | null> {
   const {
     rows: [link],
@@ -59,7 +59,7 @@ function returnAddress(asked: string | null, allowed: string[], otherwise: strin
   return fits ? address.href : (allowed[0] ?? otherwise)
 }
 
-/** An entry that ends in a slash stands for everything below it. */
+/** Whether an allowed address (`entry`) covers this one. If `entry` ends in a slash, it stands for everything below it. */
 const covers = (entry: URL, address: URL) =>
   entry.origin === address.origin &&
   (entry.pathname === address.pathname || (entry.pathname.endsWith('/') && address.pathname.startsWith(entry.pathname)))

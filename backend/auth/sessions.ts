@@ -1,4 +1,4 @@
-// Sessions: an access token for an hour, and a refresh token that works once and names its successor.
+// Sessions: an access token is good for an hour. A refresh token is good for one exchange, which brings the next pair of tokens.
 import type pg from 'pg'
 import { transaction } from '../engine.ts'
 import type { Keys } from '../keys.ts'
@@ -52,8 +52,9 @@ export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Pr
 }
 
 /**
- * The next session for a refresh token. One that comes back while its successor is unused gets the same successor: an answer was lost in a basement,
- * or two tabs asked at once. Once the successor was used, the old token is in two hands and the session ends.
+ * Exchanges a refresh token for the session's next tokens. If the same refresh token comes again before its successor was used, it brings that
+ * successor once more: an answer was lost in a basement, or two tabs asked at once. Once the successor was used, the old token is in two hands, and
+ * the session ends.
  */
 export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Promise<Session | 'unknown' | 'used'> {
   const given = readRefreshToken(token, keys.signing)

@@ -28,7 +28,7 @@ export interface Routine {
 }
 
 export interface Catalogue {
-  /** What `newest` was when this was read. */
+  /** The value of `newest` when this catalogue was read. */
   mark: string
   relations: Map<string, Relation>
   links: Link[]

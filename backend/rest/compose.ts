@@ -49,7 +49,7 @@ function readPath(path: string): string {
   }
 }
 
-/** The rows as one JSON text. Where one is asked for, a second makes the database fail, which takes back what was written. */
+/** The rows as one JSON text. If the client asks for a single row, a second one makes the database fail, which takes back what was written. */
 const asJson = (source: string, { isSingle }: Ask, beside = '') =>
   `with r as (${source}) select ${
     isSingle

@@ -43,7 +43,7 @@ export async function restService({
     const caller = callerOf(call.headers, keys)
     try {
       if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
-      // The database gives them nothing either, but would first have to work out what they ask.
+      // Somebody who hasn't signed in gets nothing from the database either, but it would first have to work out the request.
       if (caller.role === 'anon') return refuse(401, '42501', 'Sign in first.')
       return await answer(call, caller).catch(async (error: { code?: string }) => {
         if (!aboutNames.has(error.code ?? '')) throw error
@@ -53,7 +53,7 @@ export async function restService({
     } catch (error) {
       const refused = refusal(error as Error)
       if (!refused) throw error
-      // To a HEAD, which brings no reason along, the client takes 404 for "no rows".
+      // The answer to a HEAD request can't bring the reason, and the client takes a 404 without a reason for "no rows".
       return call.method === 'HEAD' && refused.status === 404 ? { ...refused, status: 400 } : refused
     }
   }

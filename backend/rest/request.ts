@@ -8,7 +8,7 @@ export interface Filter {
   operator: string
   value: string | string[]
 }
-/** A test, or several of which all or one have to hold. */
+/** A filter, or several of which all have to hold, or at least one (`join`). */
 export type Condition = Filter | { not: boolean; join: string; of: Condition[] }
 
 /** Which rows, in which order, and how many of them. */
@@ -42,7 +42,10 @@ export interface Ask extends Range {
   returnsRows: boolean
   /** Whether the answer is exactly one row. */
   isSingle: boolean
-  /** The parts that the request uses: one that means nothing to it is refused, not ignored (`refuseOtherParts`). */
+  /**
+   * The parts of the address that the client has sent, such as `order`. A part that means nothing to this request is refused, not ignored
+   * (`refuseOtherParts`).
+   */
   parts: Set<string>
 }
 
@@ -86,8 +89,8 @@ export function readRequest({ query, headers }: Call): Ask {
 }
 
 /**
- * A function that only reads can be asked for by its address, arguments included. As on the hosted service, whatever looks like a filter is one.
- * Answers the call as it would be sent with a body.
+ * A function that only reads can be called with its arguments in the address. Answers the same call with the arguments in the body. As on the hosted
+ * service, an argument whose value looks like a filter is taken for one.
  */
 export function withBody(call: Call): Call {
   const [given, rest] = [new URLSearchParams(), new URLSearchParams()]

@@ -72,7 +72,10 @@ const requiredWhere = (relation: Relation, { where: conditions }: Ask, put: Put)
     ? whereSql(relation, 't', conditions, put)
     : refuse(400, '21000', 'An update or a delete needs a filter.')
 
-/** The function of this name that takes these arguments; `call` calls it beside `from`, where its arguments are columns. */
+/**
+ * Finds the function of this name that takes the arguments in `body`. `from` turns the arguments into columns, and `call` is the SQL that calls the
+ * function with them.
+ */
 export function callOf(
   { routines }: Catalogue,
   name: string,

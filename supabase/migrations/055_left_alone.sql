@@ -1,20 +1,24 @@
 set local check_function_bodies = off;
 
 alter table rn_visits alter
-  -- How far whoever saved the call had heard of what its store turns down; a device's own clock can't tell.
+  -- Up to when the person who saved the call knew what its store had turned down. A device's own clock can't tell that.
   heard_until drop default;
 
--- What a call still owes, line by line. Of what no van carries its open paper bills what lies with whoever hands that paper's goods over; what lies with
--- others has been asked for, whichever paper had it until now.
--- What its store has turned down, and whoever saved the call had not heard of, is off its order: it is neither billed nor asked for anew.
--- Whoever orders it after that gets it, off the van where it still lies there, once what has come in beside it and what the call has asked for don't do.
--- A finished call asks for none of it anew, nor where another one bills what had come in.
+-- What a call still owes, line by line: `qty` is to be billed or, if `awaited`, to be requested.
+-- A part that no van carries is billed by the call's open paper if it lies with the person who hands over that paper's goods. If it lies with
+-- somebody else, it counts as requested, whichever document billed it before.
+-- Special orders that the store has turned down, without the person who saved the call knowing it, come off the order: they are neither billed nor
+-- requested again.
+-- An order that is saved after that gets the part. Turned-down goods that still lie on the van are billed last, after other arrived goods and after
+-- what the call has requested.
+-- A finished call requests nothing of this again, also if another call bills what had arrived.
 create or replace function private.owed(call uuid, free uuid[] default '{}') returns table (line uuid, part text, qty numeric, awaited boolean)
 language plpgsql stable rows 20 set plan_cache_mode = force_generic_plan as $$
 declare
   visit constant rn_visits := (select v from rn_visits v where v.id = call);
   heard constant timestamptz := coalesce(visit.heard_until, visit.updated_at);
-  -- By kind whether what is being written anew is a driver's to hand over. Without such paper either may still bill.
+  -- For each kind of document that is being rewritten: whether a driver hands over its goods. Without such a document, rep and driver may both still
+  -- bill.
   driven constant jsonb := (select jsonb_object_agg(kind, status = 'ordered') from rn_invoices where id = any (free));
   is_done constant boolean := visit.status = 'complete' and current_setting('fieldhand.reopened', true) is distinct from call::text;
   is_over constant boolean := is_done or exists (
@@ -31,7 +35,7 @@ begin
       select s, private.part_of(s.product_id, s.part_no, s.distributor_id) as part from rn_special_orders s
       where s.account_id = visit.account_id and exists (select from ordered where special)
     ), special_order as (
-      -- Of what is on paper and lies with others the rest is theirs to bring.
+      -- Goods that are on paper but lie with somebody else (`away`): what that paper no longer bills is for that person to bring.
       select w.part, coalesce(sum((s).qty) filter (where is_here and not is_away and not is_last), 0) as here,
         coalesce(sum((s).qty) filter (where is_last), 0) as last,
         coalesce(sum((s).qty) filter (where is_away), 0) as away,
@@ -54,8 +58,8 @@ begin
     ), billed as (
       select b.part, b.back, sum(b.qty) as qty from private.billed_on(call, free) b group by 1, 2
     ), settled as (
-      -- Of a part's units, in the order of its lines, `billed` stand on paper, those up to `ready` are to be billed, and those
-      -- beyond `asked` to be asked for, but for the `last` ones.
+      -- The units of a part are counted through, in the order of its lines. The first `billed` ones are on paper, those up to `ready` are to be
+      -- billed, the next `asked` ones are requested already, and the `last` ones are to be billed, too. All units after that are to be requested.
       select o.*, sum(abs(o.ordered)) over (partition by o.part, o.ordered < 0 order by o.sort, o.id) as upto, coalesce(b.qty, 0) as billed,
         case when o.special then greatest(coalesce(b.qty, 0), coalesce(s.here + least(s.away, coalesce(b.qty, 0)), 0)) else 'infinity' end as ready,
         coalesce(s.asked + greatest(0, s.away - coalesce(b.qty, 0)), 0) as asked, coalesce(s.last, 0) as last

@@ -20,7 +20,7 @@ create table rn_visits (
   created_at timestamptz not null default now(),
   -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
   updated_at timestamptz not null default now(),
-  -- How far whoever saved the call had heard of what its store turns down; a device's own clock can't tell.
+  -- Up to when the person who saved the call knew what its store had turned down. A device's own clock can't tell that.
   heard_until timestamptz,
   unique (distributor_id, id)
 );

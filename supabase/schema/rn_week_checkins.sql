@@ -76,7 +76,8 @@ create trigger rn_week_checkins_10_login after insert or update on rn_week_check
 -- everything there when it is turned in by itself.
 -- A loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
 -- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
--- No week leaves anything on a sheet beneath a third one, wherever that one begins.
+-- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers that one's week, too: once the
+-- later sheet is reopened, all of it would go onto the third.
 create trigger rn_week_checkins_30_cash after update on rn_week_checkins
   for each row when ((new.submitted_at is null) <> (old.submitted_at is null)) execute function private.claim_cash();
 create trigger rn_week_checkins_30_cash_new after insert on rn_week_checkins

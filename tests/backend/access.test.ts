@@ -14,7 +14,7 @@ interface Place {
   /** A login of the store. */
   clerk: string
   nth: number
-  /** The row that stands here for each line below. */
+  /** The row that this place has for each of `lines`, by the line's `on`. */
   rows: Record<string, Row>
 }
 
@@ -22,16 +22,17 @@ interface Line {
   /** A table or view and, where it has several lines, which of its rows. */
   on: string
   /**
-   * Read, insert, update, delete; of views, read: by admin roles, sales manager, fieldhand, warehouse manager, driver, store roles.
-   * `*` every row of the distributor, `o` those in reach, `h` those of the home store, which alone of its stores a store login writes to.
+   * What each kind of login may do, in this order: admin roles, sales manager, fieldhand, warehouse manager, driver, store roles. A table has four
+   * signs for each of them: read, insert, update and delete. A view has one: read. `*`: every row of the distributor. `o`: the rows in reach. `h`:
+   * the rows of the home store, the only store that a store login writes to.
    */
   may: string
   /** What a row holds, besides its distributor, when `me` adds it. */
   row?: (place: Place, me: { id: string }) => Row
-  /** What is tried to be added, where it is no such row. */
+  /** The row that somebody tries to add, if it is another one than `row` makes. */
   adding?: (place: Place) => Row
   change?: (place: Place, me: { id: string }) => Row
-  /** The row is there by itself, known by this column. */
+  /** For a row that the database makes by itself: the column and the value by which it is found. */
   by?: [column: string, value: (place: Place) => string]
 }
 
@@ -139,7 +140,7 @@ const lines: Line[] = [
     row: () => ({ name: randomUUID() }),
     change: () => ({ source_sheet: 'X' }),
   },
-  // Each territory carries the list of its own place.
+  // Each territory carries the price list of its own place.
   {
     on: 'rn_territory_price_lists',
     may: '**** *--- *--- ---- ---- ----',
@@ -670,7 +671,7 @@ beforeAll(async () => {
       .throwOnError()
   }
 
-  // What a request of a page would write is told instead, and taken back.
+  // From here on, each write of a page fails, and the error tells which rows it would have written.
   await backend.sql(`
     create function private.tell() returns trigger language plpgsql as $$
     begin
@@ -689,7 +690,7 @@ beforeAll(async () => {
       place.rows[on] = made ?? { [by![0]]: by![1](place) }
     }
   }
-  // What nobody has begun is no call yet.
+  // A visit counts as a call once somebody has begun it, which `visited_by` says.
   await backend.sql(
     'update rn_visits v set visited_by = p.id from profiles p where p.distributor_id = v.distributor_id',
   )
@@ -756,7 +757,7 @@ async function add(line: Line, me: Login): Promise<Name[]> {
     if (!row) continue
     const values = relation(line) === 'distributors' ? row : { distributor_id: place.distributor_id, ...row }
     const { error } = await me.client.from(relation(line)).insert(values)
-    // Keys are looked at last: whatever meets a double there was let in.
+    // The database checks keys last. A row that is refused as a double has passed all other rules.
     if (error?.message.startsWith('touched') || ['23505', '23P01'].includes(error?.code ?? '')) found.push(name)
     else if (!['42501', 'P0001'].includes(error?.code ?? ''))
       throw new Error(`${line.on}: ${error?.message ?? 'was added, and nobody told'}`)
@@ -764,7 +765,10 @@ async function add(line: Line, me: Login): Promise<Name[]> {
   return found
 }
 
-/** Rows are added at home, at the neighbour's and abroad only: the first two stand for all. */
+/**
+ * The sign for the places whose rows somebody reached. Rows are only added at home, at the neighbour's (`near`) and at another distributor's (`far`),
+ * so the first two stand for all.
+ */
 const signs: Record<string, string> = { '': '-', home: 'o', 'home near': '*', 'home near apart': '*' }
 const signsOfStores: Record<string, string> = { '': '-', home: 'h', 'home near': 'o', 'home near apart': '*' }
 const sign = (found: Name[], column: number) =>
@@ -940,7 +944,7 @@ test('functions and embedded rows tell nothing of another distributor, and write
     'A special order on this list has moved on. Press Suggest again.',
   )
 
-  // Rows of ours that came to name one of theirs, past all keys.
+  // Rows of our distributor that name a row of another one, which no foreign key would allow.
   const [line, load] = [home.rows.rn_spiff_lines!.id, home.rows['rn_stock_docs load']!.id]
   await backend.sql(`set session_replication_role = replica;
     update rn_spiff_lines set employee_id = '${far.rows.rn_account_employees!.id}' where id = '${line}';
@@ -956,10 +960,10 @@ test('functions and embedded rows tell nothing of another distributor, and write
 
 const acts: {
   name: string
-  /** As for views. */
+  /** One sign for each kind of login, as for views in `Line`. */
   may: string
   ask: (place: Place) => Row
-  /** By which an answer is known to tell of the place; without it the act writes there. */
+  /** Something that an answer contains if it tells about this place. Without `tells`, the function doesn't read there, but writes. */
   tells?: (place: Place) => string
 }[] = [
   {
@@ -1130,7 +1134,7 @@ test('an act of the database does for its caller what his own requests could, an
 test('money that a distributor keeps from its drivers reaches them in no way, and others as before', async () => {
   const { home } = places
   const sum = 7331.17
-  // As much as possible is worth just that.
+  // Every amount in the database becomes `sum`, where its column allows that. So the test can search all answers for it.
   await backend.sql(`
     do $$ declare c record;
     begin
@@ -1175,7 +1179,7 @@ test('money that a distributor keeps from its drivers reaches them in no way, an
     rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [home.account_id] },
     rn_sign: { p_docs: [{ id: delivery, mark: 'X' }], p_ink: { signed_on_paper: true, signed_at: day } },
   }
-  /** Where somebody reads of it, or finds the delivery by it. */
+  /** The tables and functions whose answers show the amount to somebody, and the queries that find the delivery by it. */
   const seenBy = async ({ client }: Login) => {
     const answers: [string, PromiseLike<Answer>][] = [
       ...[...new Set(lines.map(relation))].map((name): [string, PromiseLike<Answer>] => [
@@ -1209,7 +1213,7 @@ test('money that a distributor keeps from its drivers reaches them in no way, an
   expect(await seenBy(driver!)).toEqual([])
   expect(await seenBy(keeper!)).toEqual(expect.arrayContaining([...openly, 'rn_history_months']))
 
-  // The delivery is theirs all the same; by a page of an earlier version, too, as long as it bears no tax.
+  // The driver still has the delivery, and can change it. A page of an earlier version can do that, too, as long as the delivery has no tax.
   const queue = () => driver!.client.from('rn_delivery_queue')
   expect((await queue().select('id, tax_amount').eq('id', delivery)).data).toEqual([{ id: delivery, tax_amount: null }])
   const written = { message: expect.stringMatching(/^touched/) }

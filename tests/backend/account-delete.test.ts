@@ -35,7 +35,7 @@ beforeEach(async () => {
   await saysTheSame(kept)
 })
 
-/** A call at another store that says what the first one does. */
+/** Gives a store a call of the same day and with the same lines as the first store's. */
 async function saysTheSame(store: Row): Promise<void> {
   const { id, visit_date, week_ending } = counter.call
   const copy = await aCall(backend, store, { visit_date, week_ending })
@@ -77,7 +77,7 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
     requested_by: rep.id,
     approved_at: '2026-10-14',
   })
-  // Its goods went off the van and came back.
+  // The goods of the void invoice went off the van, and came back.
   await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [invoice.id])
   for (const [reason, qty] of Object.entries({ sale: -6, return: 6 }))
     await aRow(backend, 'rn_stock_moves', {
@@ -99,7 +99,7 @@ test('a proven copy goes with all that hangs on it, and is gone when asked again
   const { data } = await admin.client.rpc('rn_account_copy', { p_id: store.id, p_kept: kept.id })
   expect([data, await stands(store)]).toEqual([proven, true])
 
-  // Whatever exists only there stops it.
+  // Rows that exist only at this store keep it from being deleted.
   const needed = ['rn_account_equipment', 'rn_equipment_agreements', 'rn_payments', 'rn_special_orders']
   expect((await attached(store)).needed.map(([table]) => table)).toEqual(needed)
   const only =
@@ -165,7 +165,7 @@ test('a store that is called on the same days is no copy, and ink or an open ord
     expect([other, await remove(admin, store, kept)]).toEqual([other, alone])
     await line(same!)
   }
-  // Two empty calls say the same of any two stores.
+  // Two calls without any lines look alike, whatever their stores are. So they don't prove a copy.
   const [bare, other] = [await aStore(backend, counter.territory), await aStore(backend, counter.territory)]
   for (const at of [bare, other]) await aCall(backend, at)
   expect(await remove(admin, bare, other)).toEqual({ ...proven, calls: 0 })
@@ -323,7 +323,7 @@ test('of two copies deleted for each other one stays, and nothing is written ont
 test('what a device still holds of a copy lands at the store that was kept, sent by whoever works that', async () => {
   const { store, rep, distributor_id, invoice, slip, territory } = counter
   await backend.sql('delete from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])
-  // Oversees no territory.
+  // Max oversees no territory.
   await backend.login({ role: 'sales_manager', distributor_id, name: 'Max' })
   const shelf = [{ id: randomUUID(), part_no: '002310' }]
   const held = (at: Row, day: string) => {
@@ -345,11 +345,11 @@ test('what a device still holds of a copy lands at the store that was kept, sent
     return ((await rep.client.rpc('rn_who_sends', { p_held })).data as Row)[id]
   }
 
-  // The copy of a copy: by now both are gone.
+  // `store` is deleted as a copy of `between`, and that one as a copy of `kept`.
   const between = await aStore(backend, territory)
   await saysTheSame(between)
   expect([await remove(admin, store, between), await remove(admin, between, kept)]).toEqual([null, null])
-  // Entered twice, and never called on but by the device.
+  // A store that was entered twice. Its only call is still held on a device.
   const fresh = await aStore(backend, territory)
   expect(await remove(admin, fresh, kept)).toBeNull()
   const south = await aTerritory(backend, distributor_id, { name: 'South' })

@@ -86,7 +86,8 @@ test('a rep adds stores on its own territories, under names that are free', asyn
   expect((await add({ id, name: 'Main  Street Ford', group_id: group.id })).data).toEqual([
     { id, archived_at: null, group_id: null },
   ])
-  // The page sends the same insert again when the first answer was lost, whoever has taken the name since: only the id may be named.
+  // If the first answer was lost, the page sends the same insert again. The refusal then has to name the id (`accounts_pkey`), even if somebody has
+  // taken the name since.
   expect(await refusal(add({ id, name: 'Main  Street Ford' }))).toContain('accounts_pkey')
   expect(await refusal(add({ id, name: (await aStore(backend, theirs)).name }))).toContain('accounts_pkey')
   expect(await refusal(add({ name: ' main street\u00a0FORD ' }))).toBe('Main  Street Ford already exists.')
@@ -122,7 +123,7 @@ test('reps rename the stores in reach; where a store stands is for admins', asyn
   expect(await refusal(change(admin, store.id, { distributor_id: (await aDistributor(backend)).id }))).toBe(
     'An account stays with its distributor.',
   )
-  // Deleted while the page still names it.
+  // The territory was deleted, and the page still names it.
   expect(await refusal(change(admin, store.id, { territory_id: randomUUID() }))).toBe(
     'That territory is outside your reach.',
   )
@@ -226,7 +227,7 @@ test('settings are saved in groups of columns, terms and internal marks by who m
   ])
 
   expect(await refusal(save(rep, { phone: '557' }, other.id))).toBe('That store is outside your reach.')
-  // Else its terms would come to a store that nobody approved them for.
+  // Moved to another store, the settings would bring along terms that nobody approved for it.
   expect(
     await refusal(
       rep.client

@@ -110,7 +110,10 @@ export function press(at: Shop, by: Login, order: Record<string, number>, before
   }
 }
 
-/** What a function answered, or was refused with. Whatever the database undid for another act is sent once more, as pages do it. */
+/**
+ * What a function answered, or was refused with. If the database has undone the act because of another one (a deadlock), it is sent once more, as
+ * pages do it.
+ */
 export async function ask({ client }: Login, name: string, args: object): Promise<Row> {
   const asking = client.rpc(name, args)
   let { data, error } = await asking

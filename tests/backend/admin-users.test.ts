@@ -78,7 +78,7 @@ describe('a login that a rep has asked for', () => {
       ...more,
     })
   }
-  /** As a page has read it: a date here would lose what is finer than a millisecond. */
+  /** Approves a request as a page has read it. `seen` is a text, because a JavaScript date would lose what is finer than a millisecond. */
   async function open(who: Login, { id }: Row) {
     const [request] = await backend.sql('select updated_at::text as seen from rn_login_requests where id = $1', [id])
     return call(who, 'approve', { request: id, seen: request!.seen })
@@ -145,7 +145,7 @@ describe('who may issue what', () => {
     const caller = await backend.login({ role, distributor_id })
     const { roles } = await call(caller, 'grantable')
     expect(roles.map((entry: Row) => entry.role).join(' ')).toBe(issued)
-    // `create` takes exactly these: with a role of theirs it gets as far as the missing address.
+    // `create` takes exactly these roles. With one of them, the request is refused only because it has no address.
     for (const asked of `admin super_admin ${all}`.split(' ')) {
       const code = issued.split(' ').includes(asked) ? 'bad_email' : 'role_not_allowed'
       expect((await call(caller, 'create', { role: asked })).code, asked).toBe(code)
@@ -404,7 +404,7 @@ describe('reset, email and delete', () => {
     ]
     for (const [name, { id: userId }, may] of targets) {
       for (const [caller, login] of Object.entries(callers)) {
-        // An address that can't be one: whoever may manage the login gets as far as that, and nothing changes.
+        // An empty address is refused after the rights are checked. So it shows who may manage the login, and changes nothing.
         const code = may.split(' ').includes(caller) ? 'bad_email' : 'not_yours'
         expect((await call(login, 'email', { userId, email: '' })).code, `${caller}: ${name}`).toBe(code)
         if (code === 'not_yours') {
@@ -442,7 +442,7 @@ test('nobody signs in as a login that reaches further than they do', async () =>
   const code = async (caller: Login, { id: userId }: Login, action = 'reset') =>
     (await call(caller, action, { userId, ...(action === 'email' && { email: address() }) })).code
   expect([await code(rep, chief), await code(manager, helper)]).toEqual([undefined, undefined])
-  // From here on one reads a store of another territory, and the other works one.
+  // From here on, the manager `chief` reads a store of another territory, and the rep `helper` works that territory, too.
   await aStore(backend, east, { group_id: chain.id })
   await assign(helper, 'fieldhand', 'territory', east)
   for (const action of ['reset', 'email']) {
@@ -463,7 +463,7 @@ test('nobody hands out stores that they do not work, whatever login they do it t
   const manager = await backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
   const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
   const owner = await backend.login({ role: 'admin', distributor_id })
-  // Its first login takes an approval.
+  // The store has a login already, because its first one would need an approval.
   await backend.login({ role: 'parts', distributor_id, dealer_id: shop.id })
   const stores = async () =>
     (await backend.sql('select id from accounts where group_id = $1', [chain])).map(({ id }) => id)
@@ -485,10 +485,10 @@ test('nobody hands out stores that they do not work, whatever login they do it t
   await aStore(backend, east, { group_id: chain })
   const why = expect.stringContaining('would reach stores that yours does not')
   expect(await create(manager, await throughChain())).toEqual({ status: 409, code: 'refused', error: why })
-  // What was never anybody's login leaves no name behind.
+  // The login that was refused leaves no name behind.
   expect((await owner.client.rpc('rn_gone_names')).data).toEqual({})
 
-  // Nor in two steps, nor by way of somebody else, nor once the login has given itself another password.
+  // A login doesn't get these stores in two steps either, nor by way of somebody else, nor once it has given itself another password.
   const email = address()
   const own = await create(manager, { email })
   const shell = device()

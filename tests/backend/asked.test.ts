@@ -1,10 +1,10 @@
-// No page may be the first to meet a refusal: whatever the pages' code can ask is asked here once.
+// Every request that the pages' code can build is sent here once. Otherwise a page could be the first to find that the database refuses it.
 import { expect, test } from 'vitest'
 import { anything, asked, type Asked, type Step } from './asked.ts'
 import { testBackend } from './kit.ts'
 import { aDistributor } from './make.ts'
 
-/** The seam itself, and helpers that add to what they are handed: that is asked where it is written. */
+/** The client itself, and helpers that add to a request which they are handed. Such a request is read in the file that hands it over. */
 const handed = new Set([
   'public/accounts/equipment/acts.ts',
   'public/checkin/period/read.ts',
@@ -13,7 +13,10 @@ const handed = new Set([
   'public/data/save-rows.ts',
 ])
 
-/** No row is there, a function has a sentence for what it was handed or needs more than nothing, or the filter follows elsewhere. */
+/**
+ * Refusals of requests that the database has understood: no row is there, a function refuses the made-up arguments, or the code adds the filter
+ * elsewhere.
+ */
 const understood = new Set(['PGRST116', 'P0001', '22023', '23502', '21000'])
 
 const values: Record<string, string> = {

@@ -39,7 +39,7 @@ export interface Step {
   args: unknown[]
 }
 export interface Asked {
-  /** The file and line of its last step. */
+  /** The file and line of the request's last step. */
   at: string
   steps: Step[]
 }
@@ -49,10 +49,10 @@ type MethodCall = CallExpression & { expression: PropertyAccessExpression }
 const isMethodCall = (node: Node): node is MethodCall =>
   isCallExpression(node) && isPropertyAccessExpression(node.expression)
 
-/** What they write is of a type that comes from the tables: only its columns matter. */
+/** These methods write rows whose type comes from the tables, so only the columns matter. */
 const writes = ['insert', 'update', 'upsert']
 
-/** Each list with one entry taken from every one of these lists. */
+/** All ways to take one entry from each of the lists. */
 const combined = <T>(lists: T[][]): T[][] =>
   lists.reduce<T[][]>((made, list) => made.flatMap(begun => list.map(one => [...begun, one])), [[]])
 
@@ -74,7 +74,7 @@ function reader(checker: Checker) {
   const isClient = (type: Type) => type.getSymbol()?.name === 'SupabaseClient'
 
   const literals = (node: Expression): unknown[] =>
-    // Among what it may be are true and false, and no page sends them.
+    // A value of the type `Json` could also be true or false, and no page sends these.
     checker.typeToString(typeOf(node)) === 'Json'
       ? [anything]
       : [...new Set(eachOf(typeOf(node)).map(type => (type.isLiteralType() ? type.value : anything)))]
@@ -91,7 +91,7 @@ function reader(checker: Checker) {
             ? values(member.name as Identifier).map(value => [member.name.getText(), value])
             : [[]],
       )
-      // What is spread into it is not told here.
+      // Properties that are spread into the object are left out.
       return combined(members).map(pairs => Object.fromEntries(pairs.filter(({ length }) => length)))
     }
     if (isArrayLiteralExpression(node)) return combined(node.elements.map(values))
@@ -102,7 +102,7 @@ function reader(checker: Checker) {
       return combined(parts).map(tails => node.head.text + tails.join(''))
     }
     const told = literals(node)
-    // Where code handles several tables alike, the one that it names stands for those that it is handed.
+    // Code that handles several tables alike casts the table's name to one of them (`as`). That one stands for all.
     return told.includes(anything) && isAsExpression(given) ? literals(given) : told
   }
 
@@ -113,7 +113,7 @@ function reader(checker: Checker) {
     return checker.getPropertiesOfType(one).map(({ name }) => name)
   }
 
-  /** What a name stands for, as far as it is said in one expression. */
+  /** The value that a name was declared with; undefined if it has none. */
   function meaning(name: Expression): Expression | undefined {
     if (!isIdentifier(name)) return undefined
     const named = checker.getSymbolAtLocation(name)
@@ -159,7 +159,7 @@ function reader(checker: Checker) {
     return found
   }
 
-  /** A reading in pages is ordered by its keys, on top of what it asks. */
+  /** The requests of `rnFetchAll`, which reads page by page. Besides their own order they are ordered by `keys`. */
   function inPages({ arguments: [make, keys] }: CallExpression): Step[][] {
     const told = isIdentifier(make!) ? meaning(make) : make
     const read = told && isArrowFunction(told) ? answered(told) : [[{ method: 'from', args: [anything] }]]
@@ -186,14 +186,14 @@ function reader(checker: Checker) {
       node.forEachChild(gather)
     }
     gather(file)
-    // One question for the whole file: each takes its time.
+    // Asks for the types of all nodes at once, because each question to the compiler takes time.
     checker.getTypeAtLocation(receivers).forEach((type, i) => types.set(receivers[i]!, type))
 
     const found: { node: Node; steps: Step[] }[] = []
     const visit = (node: Node) => {
       const requests = read(node)
       found.push(...requests.map(steps => ({ node, steps })))
-      // The steps that it consists of are no requests by themselves.
+      // The steps of a request are no requests by themselves, so only their arguments are searched.
       for (; requests.length && isMethodCall(node); node = node.expression.expression) node.arguments.forEach(visit)
       node.forEachChild(visit)
     }

@@ -73,7 +73,7 @@ interface Case {
   says: string | null | (() => string)
   /** What nobody may change. */
   stands: string
-  /** Whoever it is there for. */
+  /** The logins that may do this, by their names in `everybody`. */
   may?: string[]
 }
 
@@ -101,7 +101,7 @@ async function clearedDelivery(): Promise<void> {
     await invoices().update(values).eq('id', at.invoice.id)
 }
 
-/** The machines, agreements and receipts of a store stay when it is deleted. */
+/** Deletes a store. Its machines, agreements and receipts stay. */
 async function deletedStore(): Promise<void> {
   const { id } = await aStore(backend, at.territory)
   await add('rn_equipment_returns', { account_id: id, return_date: '2026-03-02', signature: INK })
@@ -110,7 +110,7 @@ async function deletedStore(): Promise<void> {
 }
 let gone: string
 
-/** The store's machine, and a part that nobody has heard of. */
+/** A part of the catalogue, and its line on the store's shelf, with an incentive of 1. */
 async function twoLines(): Promise<void> {
   product = await add('rn_products', { part_no: 'K7' })
   await add('rn_account_products', {
@@ -122,7 +122,7 @@ async function twoLines(): Promise<void> {
 }
 let product: Row
 
-/** The territory carries one of two lists. */
+/** The territory carries one of two price lists. */
 async function withheldList(): Promise<void> {
   const carried = await add('rn_price_lists', { name: 'Carried' })
   await add('rn_territory_price_lists', { territory_id: at.territory.id, price_list_id: carried.id })

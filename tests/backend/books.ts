@@ -1,4 +1,4 @@
-// Books as a version has left them that is out: what people bring to the next one.
+// Databases as a released version has left them, for tests of the upgrade.
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

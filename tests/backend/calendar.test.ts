@@ -73,7 +73,7 @@ test('planned calls stand once a day for each store, and come back over a skippe
     'This calendar is outside your reach.',
   )
   expect((await calls(keeper).select()).data).toEqual([])
-  // Somebody else's store on one's own calendar would take a day from whoever works it.
+  // A rep who plans somebody else's store would take a day from the rep who works it.
   const outside = 'This calendar is outside your reach.'
   const [theirs, mine] = [await aStore(backend, south), await aStore(backend, north)]
   expect((await calls(rep).insert(call('2026-03-03', { account_id: theirs.id }))).error?.message).toBe(outside)
@@ -84,7 +84,7 @@ test('planned calls stand once a day for each store, and come back over a skippe
   const visit = await aCall(backend, mine)
   expect(await change({ status: 'done', visit_id: visit.id })).toBe('That visit was made to another store.')
 
-  // The store moves on: its new rep reads the calls by the store, the old one those that stay on the old calendar.
+  // The store goes to another territory: its new rep reads the calls by the store, the old one those that stay on the old calendar.
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   for (const by of [rep, mate]) expect((await calls(by).select()).data).toHaveLength(2)
 })
@@ -216,11 +216,11 @@ test('a visit has made its planned call once it is saved, and no other', async (
     (await backend.sql(`select status from rn_planned_calls where account_id = $1 order by planned_on`, [shop.id])).map(
       ({ status }) => status as string,
     )
-  // Opened for goods that came in: nobody has been there.
+  // This call was only opened for goods that came in. Nobody has been at the store, so no planned call is done.
   await aCall(backend, shop, { visit_date: '2026-03-10', status: 'open' })
   expect(await made()).toEqual(['planned', 'planned', 'planned'])
   const id = crypto.randomUUID()
-  // Where its day is put right, it has made that one's call, and the other is due again.
+  // Each save corrects the day of the call. It has then made another planned call, or none, and the one before is due again.
   for (const [day, states] of [
     ['2026-03-11', ['planned', 'done', 'planned']],
     ['2026-03-17', ['planned', 'planned', 'done']],
@@ -253,7 +253,7 @@ test('who reads the plan has it written as far ahead as its calendar would, once
     settings.set(accounts[i]!.id, row)
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: accounts[i]!.id, ...row })
   }
-  // One was taken off, one was moved, and a day is taken by another call.
+  // One planned call was taken off, one was moved, and on one day there is another call.
   const own = { distributor_id, territory_id: territory.id, account_id: accounts[0]!.id }
   for (const [rule, on, status] of [
     [7, 7, 'skipped'],

@@ -33,7 +33,7 @@ test('a written part number means one product, or none', async () => {
   await aProduct('0B5', { part_short: 'S1' }, distributor_id)
   await aProduct('K7-5', { part_short: 'K7' }, distributor_id)
   await aProduct('12', { part_short: 'B5' }, distributor_id)
-  // Another tenant's products answer nothing here.
+  // Another distributor's products mean nothing here.
   await aProduct('Z9')
 
   const { data } = await reader.client.from('rn_part_canon').select('k, part_no, ambiguous').order('k')

@@ -77,7 +77,7 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
   expect((await sheets(rep).delete().eq('id', sheet.id).select()).data).toEqual([])
   expect((await items(rep).delete().eq('id', receipt.id).select()).data).toHaveLength(1)
 
-  // A closed pay period outlives its territory.
+  // A turned-in sheet outlives its territory.
   await backend.sql('delete from territories where id = $1', [north.id])
   expect((await sheets(mate).select('id')).data).toEqual([{ id: sheet.id }])
 })
@@ -119,7 +119,7 @@ test('a period has its week endings and nothing beside them, and knows the older
       invoice_id: week_ending === '2026-10-02' ? old.id : '00000000-0000-4000-8000-00000000dead',
     })
   }
-  // A call's week was typed a day off, or ended on a Thursday then.
+  // The first week lies before the period. The second one ends a day early: it was typed wrong, or weeks ended on Thursdays then.
   for (const week_ending of ['2026-09-25', '2026-10-08'])
     await aDocument(backend, store, { week_ending, doc_date: '2026-10-01' })
   const hung = { distributor_id, account_id: store.id }
@@ -135,7 +135,7 @@ test('a period has its week endings and nothing beside them, and knows the older
     const { id: agreement_id } = await agreement({ agreement_date })
     await aRow(backend, 'rn_account_equipment', { ...hung, part_no: 'P', agreement_id })
   }
-  // Its only machine was deleted, and nobody has signed it.
+  // An agreement that nobody has signed, and whose only machine was deleted.
   await agreement({ agreement_date: '2026-10-01' })
   const period = {
     start: '2026-09-26',
@@ -153,7 +153,7 @@ test('a period has its week endings and nothing beside them, and knows the older
     '2026-10-09 gone',
   ])
   expect([d.done, d.unread]).toEqual([[], []])
-  // From then on weeks end on a Thursday: the first one is shorter, and what was lent on the Friday stands on the sheet before.
+  // The distributor's weeks end on Thursdays from then on. The first one is shorter, and what was lent on Friday 10/09 stands on the sheet before.
   const next = { ...period, start: '2026-10-10', end: '2026-10-15', weeks: 1, list: ['2026-10-15'] }
   const { agree } = await readSheet(by.client, next, territory.id)
   expect(agree.map(({ agreement_date }) => agreement_date)).toEqual(['2026-10-10'])
@@ -180,7 +180,7 @@ test('a lost sale that is written down after the turn-in stands on the next shee
   expect(await lostIn('2026-10-10', '2026-10-16')).toEqual(['2 early'])
   expect(await lostIn('2026-10-17', '2026-10-23')).toEqual(['3 late'])
 
-  // From then on weeks end on a Sunday: what was lost in the two days after the last close is the next sheet's.
+  // The distributor's weeks end on Sundays from then on. What was lost in the two days after the last turned-in week stands on the next sheet.
   const place = await aTerritory(backend, distributor_id)
   await aRow(backend, 'rn_week_checkins', {
     ...sheet,
@@ -287,7 +287,7 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
         'amt',
       ),
     ).toBe(all.billed)
-    // What is nowhere proves nothing.
+    // A figure that is 0 everywhere would prove nothing.
     expect(Object.entries(all).filter(([, value]) => value === 0)).toEqual([])
   } finally {
     await demo.stop()

@@ -28,7 +28,7 @@ beforeEach(async () => {
   store = await aStore(backend, north)
 })
 
-/** Somebody's week as the card saves it: what was turned in stays, and a correction is paid on top. */
+/** Saves somebody's payouts of a week as the Incentives card does: what was turned in stays, and a correction is paid on top. */
 async function count(week: string, paid: number, method = 'cash', by = rep): Promise<void> {
   const { lines } = await ask(by, 'rn_spiff_week', { p_account: store.id, p_week: week })
   const some = (isClaimed: boolean): Row[] => lines.filter((line: Row) => !!line.claimed_on === isClaimed)
@@ -62,7 +62,7 @@ const reopen = (week: string) =>
     .eq('week_ending', week)
     .throwOnError()
 
-/** Of each sheet its day, Rings, gas, and the day of the one that has claimed it. */
+/** Each sheet in words: its week, its expenses for Rings and gas, and the week of the sheet that has claimed it. */
 async function sheets(): Promise<string[]> {
   const rows = await backend.sql(
     `select to_char(week_ending, 'MM/DD') as week, exp_rings::float as rings, exp_gas::float as gas, to_char(claim_week, 'MM/DD') as with
@@ -81,7 +81,7 @@ test('tokens that are paid out after the first save are claimed, once, and only 
   expect(await turnIn(first, 90, 50)).toMatch('$70.00 by now, not to $90.00')
   expect(await sheets()).toEqual(['09/04  20 '])
   expect([await turnIn(first, 70, 50), await turnIn(first, 0)]).toEqual(['closed', 'closed'])
-  // A card that was opened before that would take off what is claimed.
+  // An Incentives card that was opened before the turn-in would take off payouts that are claimed now, so nothing is saved.
   const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: first })
   const p_run = { account_id: store.id, week_ending: first, run_date: first }
   const p_seen = [lines.map(({ id }: Row) => id)]
@@ -134,7 +134,7 @@ test('an older week that is reopened changes no later sheet, and claims all of i
   expect(await turnIn(first, 75, 50)).toBe('closed')
   expect(await sheets()).toEqual(['09/04 50 25 ', '09/11 8  ', '09/18   '])
 
-  // What is counted anew and handed over there stands there, too.
+  // Payouts and payments that are entered while the week is reopened stand on its own sheet.
   await reopen(first)
   await count(first, 61)
   const payment = { distributor_id, territory_id, account_id: store.id, method: 'cash', amount: 9, received_on: first }
@@ -185,7 +185,7 @@ test('whoever leaves a territory is owed what they kept there, and all of it onc
   await said(bo.client.from('rn_week_checkins').insert(sheet(first, 20)).select())
   await said(rep.client.from('rn_week_checkins').insert(sheet(second, 8)).select())
   await count(second, 5)
-  // Whoever only corrects it for them has not spent it.
+  // An admin who only corrects the sheets hasn't spent the money on them.
   await said(admin.client.from('rn_week_checkins').update({ notes: 'Seen' }).eq('territory_id', territory_id).select())
   const move = (who: Login, to: string | null) =>
     backend.sql('update profiles set territory_id = $1 where id = $2', [to, who.id])
@@ -199,7 +199,7 @@ test('whoever leaves a territory is owed what they kept there, and all of it onc
   await move(bo, territory_id)
   await move(rep, null)
   expect(await left(rep)).toEqual([[8], 5, 1, true])
-  // Sheets of earlier versions name nobody, and the office may have turned in the last one.
+  // Sheets of earlier versions don't say who has spent the money (`kept_by`), and the office may have turned in the last one.
   const asItWas = await backend.sql('select id, kept_by from rn_week_checkins where territory_id = $1', [territory_id])
   await backend.sql('update rn_week_checkins set kept_by = null where territory_id = $1', [territory_id])
   const before = { distributor_id, territory_id, submitted_by: admin.id, submitted_at: '2026-08-29T15:00:00Z' }
@@ -221,7 +221,7 @@ test('whoever leaves a territory is owed what they kept there, and all of it onc
 })
 
 test('what an earlier week claims beyond the cash by now is taken off', async () => {
-  // From before the first period.
+  // A week from before the first period.
   await count('2026-08-28', 7)
   expect(await turnIn('2026-08-28', 7)).toBe('closed')
   await count(first, 50)
@@ -259,7 +259,7 @@ test('cash stays with whoever laid it out, also in a week that is reopened after
     { on: '09/11', paid: 4 },
   ]
   expect(await stands()).toEqual(each)
-  // Whoever leaves either territory is told of their own.
+  // For each territory, only its own unclaimed cash is told.
   const admin = await backend.login({ role: 'distributor_admin', distributor_id })
   const left = async (p_territory: string) => (await ask(admin, 'rn_left_to_claim', { p_territory })).cash
   expect([await left(territory_id), await left(south.id)]).toEqual([7, 4])
@@ -285,7 +285,7 @@ test('the rings claim asks for what the check-in claims, of a territory and of a
   expect(await claims(first)).toEqual([[[7, false]], [], [], [[7, false]]])
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
   expect(await claims(first)).toEqual([[[7, false]], [], [], [[7, false]]])
-  // What nobody had turned in has gone along.
+  // The cash of the second week wasn't turned in yet, so it has gone to the new territory with its store.
   expect(await claims(second)).toEqual([[], [[5, true]], [], [[5, true]]])
 })
 
@@ -299,7 +299,7 @@ test('a sheet that is reopened covers the weeks as before, also those that were 
   await reopen(third)
   expect(await weeks()).toEqual([1, 1, 3])
   expect([await turnIn(third, 30), await weeks()]).toEqual(['closed', [1, 2, 3]])
-  // By themselves, the others have nothing to do with it.
+  // Once the weeks beneath it are turned in by themselves, the reopened sheet covers only its own week.
   await reopen(third)
   expect([await turnIn(second, 10), await weeks(), await turnIn(third, 20)]).toEqual(['closed', [1, 1, 1], 'closed'])
 })
@@ -366,7 +366,7 @@ test('what the bank had in the list of a turned-in week stays marked with it, wh
   const to = { p_run: runs[0].id, p_seen: runs[0].updated_at, p_lines, p_stay: [], p_week: third }
   expect(await ask(rep, 'rn_spiff_move', to)).toBe(null)
   expect(await paid()).toEqual(stands)
-  // The list of a week that lies before a turned-in one is closed all the same.
+  // `first` lies before a week that is turned in. So the bank's list of it stays closed, even while the week itself is reopened.
   await reopen(first)
   expect(await paid()).toEqual(stands)
   await reopen(second)

@@ -28,7 +28,7 @@ const onVan = async (): Promise<Record<string, number>> => {
   const rows = await backend.sql('select part_no, qty::float from private.stock where location_id = $1', [at.van.id])
   return Object.fromEntries(rows.map(({ part_no, qty }) => [part_no, qty]))
 }
-/** What its rep finds there. */
+/** The rep counts the van, and finds these goods there. */
 async function count(found: Record<string, number>): Promise<void> {
   const held = await onVan()
   const p_lines = Object.entries(found).map(([part_no, counted]) => ({
@@ -45,7 +45,7 @@ async function comeIn(part_no: string, qty: number): Promise<void> {
   const { id } = await aRow(backend, 'rn_special_orders', asked)
   await admin.client.from('rn_special_orders').update({ fulfilled_at: now() }).eq('id', id).throwOnError()
 }
-/** Raised, and signed for at the store: the rep's own, or what a driver brings. */
+/** Makes an invoice and has it signed at the store. `draft`: the rep's own. `ordered`: a driver delivers it. */
 async function bill(order: Record<string, number>, status: 'draft' | 'ordered' = 'draft'): Promise<void> {
   const asked = press(at, at.rep, order)
   if (status === 'ordered') Object.assign(asked.p_docs[0]!.head, { status, ordered_at: now() })

@@ -1,4 +1,5 @@
-// Paper from the counter to the books, by the requests that the pages make: whoever acts, and however often an act is sent.
+// Documents from the first draft to the van's stock and the payments, by the requests that pages make. The books have to be right whoever acts, and
+// however often an act is sent.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { ask } from './acts.ts'
@@ -19,7 +20,10 @@ beforeEach(async () => {
 })
 
 type Answer = PromiseLike<{ data: Row[] | null; error: { message: string; code?: string } | null }>
-/** How many rows an act changed, or why it was refused. What the database undid for another write is sent once more, as pages do it. */
+/**
+ * How many rows an act changed, or why it was refused. If the database has undone it because of another write (a deadlock), it is sent once more, as
+ * pages do it.
+ */
 const done = async (act: Answer) => {
   let { data, error } = await act
   if (error?.code === '40P01') ({ data, error } = await act)
@@ -228,7 +232,7 @@ test('live paper keeps its call open whoever closes it, and a stop without a sal
 
 test('a count is saved while paper is being raised on its call', async () => {
   expect(await save(at.call)).toBe(0)
-  // The locks that new paper takes on its call, with time to spare between them.
+  // Takes the locks that new paper takes on its call, with half a second between them.
   const raising = backend.sql(`do $$ begin
     perform from rn_visits where id = '${at.call.id}' for key share;
     perform pg_sleep(0.5);
@@ -270,7 +274,7 @@ test('three people at one call’s paper, all at once: stock, machines and the c
         .select('id'),
     )
   }
-  /** Both as single requests and as the functions that do a whole act. */
+  /** Some acts are done in both ways: by single requests, and by the database function that does the whole act. */
   const whole = async (by: Login, name: string, asked: Row) => (await ask(by, name, asked)).message ?? 1
   const raiseWhole = (_: Row, by: Login) => {
     const { distributor_id, store, call } = at

@@ -79,7 +79,8 @@ describe('what somebody signed for', () => {
     await said(rows(at.rep, 'rn_invoice_lines').delete().eq('invoice_id', at.invoice.id).select())
     expect(await remove(at.invoice)).toBe('This document has been submitted. Void it instead of deleting it.')
 
-    // A raise that failed half way may go. Its id given to a draft does not make its money the draft's.
+    // An order without lines, which a raise that failed half way has left behind, can be deleted. If a draft gets the same id later, the money isn't
+    // deleted with it.
     const order = { id: randomUUID(), distributor_id: at.distributor_id, account_id: at.store.id, kind: 'product' }
     const raise = (status: string) =>
       said(
@@ -118,7 +119,7 @@ describe('what somebody signed for', () => {
       other,
       other,
     ])
-    // Somebody else signs for the new price; the first signature still isn't theirs.
+    // Somebody else signs for the new price. The first signature still doesn't count for it.
     expect([await signs({ signature: inkOf(2) }), await signs(INK)]).toEqual(['signed', other])
     await changeLine({ unit_price, note: 'for Pat' })
     expect(await signs({ ...INK, bill_to_name: 'Somebody else' })).toBe(other)
@@ -159,7 +160,7 @@ describe('a store that was handed over', () => {
   test.each([
     ['is signed and issued by the new rep', [], [INK, { status: 'issued' }]],
     ['is issued unsigned', [], [{ status: 'issued' }]],
-    // The customer's goods came off the former van then.
+    // The exception: the store signed before it was handed over, so its goods came off the former van.
     ['was signed before', [INK], [{ status: 'issued' }]],
     [
       'bears a moment before it was raised',
@@ -198,11 +199,11 @@ describe('a week that was turned in', () => {
     await change(at.invoice, { status: 'ordered' })
     await change(at.invoice, { ...complete, delivered_at: '2026-10-14T16:01:00Z', week_ending: '2026-10-16' }, picker)
     expect([await week(at.invoice), (await pay()).week_ending]).toEqual(['2026-10-30', '2026-10-30'])
-    // What was on the sheet stays there. Money on account comes too late for it as well.
+    // The slip was on the sheet, and stays there when it is signed again. Money on account comes too late for that sheet.
     await change(at.slip, { signature: null })
     await change(at.slip, { ...INK, status: 'signed' })
     expect([await week(at.slip), (await pay({ invoice_id: null })).week_ending]).toEqual(['2026-10-16', '2026-10-30'])
-    // Where another day closes the week by now, the sheet that ends nearest has it.
+    // If another day closes the weeks by now, the sheet that ends nearest gets the money.
     const filed = ['2026-10-24', '2026-10-26', '2026-10-27']
     const booked = await Promise.all(filed.map(week_ending => pay({ invoice_id: null, week_ending })))
     expect(booked.map(({ week_ending }) => week_ending)).toEqual(['2026-10-30', '2026-10-30', '2026-10-27'])
@@ -237,12 +238,12 @@ describe('a week that was turned in', () => {
       turnedIn,
       expect.objectContaining({ amount: 99 }),
     ])
-    // By now it stands on the sheet of the other territory.
+    // The store's second payment is on the sheet of its new territory, and that is turned in now, too.
     await turnIn(south, '2026-10-23')
     expect(await restate(later, { amount: 1 }, rep)).toBe(turnedIn)
     expect(await restate(payment, { amount: 375.05 }, admin)).toMatchObject({ amount: 375.05, received_by: admin.id })
 
-    // It still moves to the paper that replaces the first, as it is.
+    // The payment can still go to the document that replaces the first one, if its amount stays.
     await change(at.invoice, { status: 'issued' }, rep)
     await change(at.invoice, { status: 'void' }, rep)
     expect(await restate(payment, { invoice_id: at.slip.id, amount: 1 }, rep)).toBe(turnedIn)
@@ -252,7 +253,7 @@ describe('a week that was turned in', () => {
       received_by: admin.id,
       week_ending: '2026-10-16',
     })
-    // Taken on the first one, it doesn't hold the second.
+    // The payment was taken on the first document, so the second one can still be deleted.
     expect(await remove(at.slip, rep)).toMatchObject({ id: at.slip.id })
   })
 })
@@ -311,7 +312,7 @@ describe('a pull', () => {
     })
     const back = await change(at.invoice, { pulled_by: null }, picker)
     expect(back).toMatchObject({ pulled_by: null, pulled_lines: null })
-    // Pages that name nothing yet.
+    // Pages of earlier versions don't name the lines that somebody has seen.
     expect(await pull()).toMatchObject({ pulled_by: picker.id, pulled_lines: null })
   })
 

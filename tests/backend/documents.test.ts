@@ -178,7 +178,7 @@ describe('raising', () => {
     expect(await raise(who.rep, { status: 'issued' })).toBe('A new document starts as a draft.')
     expect(await raise(who.rep, { status: 'ordered', kind: 'credit' })).toBe('A new document starts as a draft.')
     expect(await raise(who.rep, { raised_by: outsider.id })).toBe('That person does not belong to this distributor.')
-    // No report could tell its month.
+    // With such a date, the document would belong to no month in the reports.
     expect(await raise(who.rep, { doc_date: 'infinity' })).toBe("Doc date can't be right: infinity. Check it.")
     await setting('document_prefix = null')
     const unset = await raise(who.rep)
@@ -636,7 +636,7 @@ describe('ink', () => {
     const serials = async () => (await machines()).map(row => row.serial_no)
     await changeLine(who.rep, line, { serials: null })
     expect(await serials()).toEqual([null, null, null])
-    // One of them was read at the store meanwhile.
+    // The serial number of one machine was read at the store meanwhile.
     await backend.sql(
       `update rn_account_equipment set serial_no = 'S1' where id = (select min(id::text)::uuid from rn_account_equipment where invoice_id = $1)`,
       [document.id],
@@ -1014,7 +1014,7 @@ describe('payments', () => {
           .upsert({ ...payment, amount, received_on: '2026-03-03' })
           .select(),
       )
-    // Whoever states it answers for it.
+    // The person who states the payment anew is its receiver from then on (`received_by`).
     const stated = { ...payment, amount: 250, received_by: who.mate.id }
     expect(await pays(25, who.rep)).toEqual(payment)
     expect(await pays(250)).toEqual(stated)

@@ -131,13 +131,13 @@ test('a statement that runs too long is ended, and nobody waits for it', async (
     })
   }
   expect(Date.now() - started).toBeLessThan(30_000)
-  // Meanwhile everything else is served.
+  // While this statement runs, everything else is served.
   let served = 0
   const long = limited('select count(*) from generate_series(1, 100000000)').catch(() => 'ended')
   while ((await Promise.race([long, fetch(backend.url)])) !== 'ended') served += 1
-  // One may be answered as it ends.
+  // One of the requests may be answered only when the long statement ends.
   expect(served).toBeGreaterThan(1)
-  // What has no limit goes on for as long as it needs.
+  // A statement without a time limit goes on for as long as it needs.
   expect(await backend.sql('select count(*)::int as n from generate_series(1, 2000000)')).toEqual([{ n: 2_000_000 }])
 })
 
@@ -150,7 +150,7 @@ test('a database made from another text of the migrations is recognised', async 
   await pool.query('grant select on distributors to authenticated')
   await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '005'`)
   await expect(migrate(pool)).rejects.toThrow('This database was made by another version of Fieldhand')
-  // Whoever goes back after an upgrade.
+  // Somebody goes back to an older version after an upgrade.
   await pool.query(`comment on schema supabase_migrations is '99.1.0'`)
   await expect(migrate(pool)).rejects.toThrow(
     'Go on with 99.1.0, or put back the backup that you made before the upgrade.',

@@ -1,4 +1,4 @@
-// What happens to machines happens as a whole: row, paper and ledger, whoever sends it twice.
+// An act on machines writes their rows, their paper and the stock together, and only once, even if it is sent twice.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
@@ -43,7 +43,7 @@ async function act(name: string, given: Row, by = rep): Promise<Row> {
   if (error) throw new Error([error.message, error.details].filter(Boolean).join(' / '))
   return data
 }
-/** Sent again, it answers the same and leaves everything as it was. */
+/** Calls a function twice. The second time, it has to answer the same and leave everything as it was. */
 async function twice(name: string, given: Row): Promise<Row> {
   const answer = await act(name, given)
   const before = await books()
@@ -108,7 +108,7 @@ test('what was there already, or is the shop’s own, takes nothing out of stock
   expect(owned).toMatchObject({ changed: [own.id], stock: [] })
   expect(await lines()).toEqual([])
 
-  // Its return puts it on the van all the same, and undoing that takes it off again.
+  // `old` was at the store already. When it is taken back, it comes onto the van all the same, and undoing that takes it off again.
   await act('rn_equipment_collect', back([old]))
   await act('rn_equipment_undo', { p_account: store.id, p_machine: old.id, p_seen: '2026-10-09' })
   expect((await lines()).map(line => line.split(' | ')[1])).toEqual(['1', '-1'])
@@ -125,7 +125,7 @@ test('machines come back onto the van that lent them, also after their store has
   expect(await act('rn_equipment_collect', back([theirs]), heir)).toMatchObject({ stock: [{ name: 'North' }] })
   const none = await act('rn_equipment_collect', back([ours]), heir)
   expect(none.stock).toEqual([])
-  // That return moved nothing, so undoing it doesn't either.
+  // The return of this machine moved no stock, so undoing it doesn't either.
   const undo = { p_account: store.id, p_machine: ours.id, p_seen: '2026-10-09' }
   expect(await act('rn_equipment_undo', undo, heir)).toMatchObject({ stock: [] })
   expect((await lines()).map(line => line.split(' | ').slice(0, 2).join())).toEqual(['Warehouse,-1', 'North,1'])
@@ -173,7 +173,7 @@ test('an agreement has its wording, its party and all of its machines, or does n
     'North | -1 | placement | Placed at Alder Ford: 937, 940 | placed at Alder Ford · S1',
   ])
 
-  // A ticked machine that has got its paper elsewhere since keeps the whole from being written.
+  // If a ticked machine is on another agreement by now, nothing of the request is written.
   const before = await books()
   const again = { p_agreement: { ...agreement, id: randomUUID() }, p_joining: [old.id], p_from: van.id }
   expect(await act('rn_equipment_place', place([machine()], again))).toMatchObject({ changed: [old.id] })
@@ -198,7 +198,7 @@ test('a receipt says how each machine came back', async () => {
     machines: found.map(one => ({ ...one, return_id: receipt, removed_on: '2026-10-09' })),
     stock: [{ name: 'North' }],
   })
-  // A colleague has collected it already.
+  // A colleague has collected this machine already.
   const late = await act('rn_equipment_collect', back([found[0]!], { p_receipt: randomUUID() }))
   expect(late).toMatchObject({ changed: [whole.id], receipts: [{ id: receipt }] })
 })
@@ -235,7 +235,8 @@ test('somebody signs for the machines that were shown, once, and the paper keeps
   )
   expect(await lines()).toHaveLength(1)
 
-  // Signed for as collected it stays on that receipt. When its return was undone it can come back on another, and the first still tells of it.
+  // The receipt is signed. If the machine's return is undone, the machine can come back on the same receipt or on another one. The signed receipt
+  // still lists it (`undone`).
   const receipt = randomUUID()
   const found = { id: placed.id, returned_condition: 'good' }
   await act('rn_equipment_collect', back([found], { p_receipt: receipt }))
@@ -319,7 +320,7 @@ test('an agreement that is signed late, printed before or not, is for what is st
         { id: home.id, agreement_id: null },
       ],
     })
-  // One that goes home later was signed for.
+  // A machine that is taken back after the signature stays on the agreement.
   await act('rn_equipment_collect', back([{ id: here.id, returned_condition: 'good' }]))
   expect(await sign(here)).toMatchObject({ machines: [{ id: here.id, agreement_id: paper }, {}] })
   expect(await onTheSheet()).toEqual(['937'])

@@ -239,7 +239,7 @@ test('what was signed for stays as it is, whatever is tried', async () => {
   const update = (values: Row) =>
     rep.client.from('rn_account_equipment').update(values).eq('id', placed.id).select().single()
   const ink = { signature: 'data:image/png;base64,AA==', signed_name: 'Sam' }
-  // Its status was left behind, but somebody has signed.
+  // The agreement is signed, though its status still says draft.
   expect((await sign(ink)).data).toMatchObject({ status: 'draft' })
 
   for (const figure of [{ cost: 1 }, { placed_on: '2020-01-01' }, { ownership: 'owned' }])
@@ -251,7 +251,7 @@ test('what was signed for stays as it is, whatever is tried', async () => {
   const back = { serial_no: 'S1', removed_on: '2026-04-01', returned_condition: 'good' }
   expect((await update(back)).data).toMatchObject({ ...back, ...price })
 
-  // Neither under the ink, nor with the ink off and the same image put back.
+  // The wording can't be changed under the signature, nor while the signature is cleared and the same image put back.
   const issued = 'This agreement has been issued: its wording and its party can no longer change.'
   expect((await sign({ terms_body: 'Clause two.' })).error?.message).toBe(issued)
   expect((await sign({ signature: null, terms_body: 'Clause two.' })).error?.message).toBe(issued)

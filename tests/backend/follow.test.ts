@@ -1,4 +1,4 @@
-// A save writes its order onto whatever paper of the call is still the rep's own, and says what the rest goes on saying.
+// A save of a call also rewrites the call's paper, as far as that can still change. For all other paper it answers what differs from the order.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShelf, someGoods } from '../pages/route.ts'
@@ -26,7 +26,7 @@ async function called(order: Order): Promise<Press> {
   return first
 }
 
-/** As pages do it: whoever finds another state lays the sheet on top of that and sends once more. */
+/** Saves a call as pages do it: if somebody else has saved another state, the sheet is merged into that and sent once more. */
 async function save(before: Press, order: Order, by: Login = at.rep, change?: (line: Row) => void): Promise<Row> {
   const asked = press(at, by, order, before)
   const { visit, lines, seen, gone } = asked.p_save!
@@ -64,7 +64,7 @@ const become = ({ p_visit }: Press, kind: string, values: Row) => {
 }
 const signed = () => ({ signature: 'data:image/png;base64,AAAA', signed_at: now() })
 
-/** What a save answered of the call's paper, without what is empty. */
+/** What a save answered about the call's paper, in words and by the kind of document. Empty entries are left out. */
 const told = ({ followed }: Row) => ({
   ...Object.fromEntries(
     followed.docs.flatMap(({ kind, changes, prices, says }: Row) => {
@@ -252,7 +252,7 @@ test('a line without a price takes the one on file by now; one that has moved st
     [store.id],
   )
   const { id: price_list_id } = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  // 77A is not on the store's shelf, and on its list.
+  // Part 77A isn't on the store's shelf, but it is on its price list.
   const goods = at.products
     .filter(({ part_no }) => part_no !== '77A')
     .map(product => ({ part_no: product.part_no, product, incentive: 2 }))
@@ -306,7 +306,7 @@ test('what no van carries goes on paper once it has arrived', async () => {
   const part = { distributor_id, account_id: store.id, part_no: '77A', qty: 3, requested_by: rep.id }
   await aRow(backend, 'rn_special_orders', { ...part, status: 'fulfilled', fulfilled_at: now() })
   expect(told(await save(call, order))).toEqual({ product: '77A null → 3' })
-  // On its way out it stays what it is: an arrival of this call.
+  // The arrived part is billed here, so it stays with this call when the order is reduced, and when the invoice is signed.
   expect(told(await save(call, { ...order, '77A': 2 }))).toEqual({ product: '77A 3 → 2' })
   await become(call, 'product', signed())
   expect(told(await save(call, { ...order, '77A': 2 }))).toEqual({})
@@ -363,7 +363,7 @@ test('saved, raised, pulled and signed at the same moment, twenty times over: ca
       raise(at.mate, again),
     ])
     const [line] = await backend.sql('select qty::float from rn_invoice_lines where invoice_id = $1', [id])
-    // Of the two who wanted something of the invoice one was first, and the other one reads it.
+    // The signature (or the pull) and the save both depend on the invoice's lines. One of them was first, and the other one is told so.
     expect([line!.qty, told(saved), other.moved]).toEqual(
       other.moved.length ? [5, { product: '002310 2 → 5' }, [id]] : [2, { missing: ['3 × 002310'] }, []],
     )
@@ -396,7 +396,7 @@ test('a call is complete once all that it orders is billed, lost or asked for', 
   ])
   await become(call, 'product', { ...signed(), status: 'signed' })
   expect(await status()).toBe('complete')
-  // An arrival goes with the next call; what is taken back or grows is to be asked for again.
+  // The part has arrived, and goes with the next call. If its request is deleted, this call has to ask for the part again.
   await backend.sql('update rn_special_orders set approved_at = now(), fulfilled_at = now() where id = $1', [
     request.id,
   ])
@@ -430,7 +430,7 @@ test('what is ordered beyond a request that nobody has decided joins it, once', 
     backend.sql('select qty::int, status from rn_special_orders where visit_id = $1 order by qty desc', [call.p_visit])
   expect(await stand()).toEqual([{ qty: 8, status: 'requested' }])
 
-  // Somebody approves it at this moment.
+  // An admin approves the request at this very moment.
   const admin = await backend.login({ role: 'distributor_admin', distributor_id })
   await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
   await whileUncommitted(

@@ -46,7 +46,7 @@ test('two people who save neighbouring fields at once both keep theirs', async (
   const { stands, save } = await aStoreWith(stood)
   expect(await Promise.all([save(0, { phone: '1' }), save(1, { labor_rate: 10 })])).toEqual([1, 1])
   expect(await stands()).toEqual({ phone: '1', city: null, labor_rate: 10 })
-  // Nobody had configured the store yet: what both find there is nothing.
+  // Nobody had configured the store yet, so both people saw empty boxes.
   const bare = await aStoreWith(null)
   const none = { phone: null, city: null, labor_rate: null }
   expect(
@@ -71,7 +71,7 @@ test('of two who change the same field the second is told, once', async () => {
   )
   expect(await save(second, { phone: '3' })).toBe(1)
   expect(await stands()).toMatchObject({ phone: '3' })
-  // Emptied is changed, too. The same words or figure, spelled otherwise, are nobody's change.
+  // Emptying a field is a change, too. The same words or figure, spelled otherwise, are none.
   expect(await save(0, { city: 'Elko ' }, { ...stood, city: second ? null : 'Reno' })).toBe(1)
   expect(await save(1, { city: null }, { ...stood, city: 'Elko' })).toBe(1)
   expect(await save(0, { city: 'Ely' }, { ...stood, city: 'Elko' })).toMatch('city is blank now')
@@ -95,7 +95,7 @@ test('what was sent without an answer is written again when it is typed back', a
     expect(await save(0, {}, inDoubt(stood, sent))).toBe(1)
     expect(await stands()).toEqual(stood)
   }
-  // Neither of the two that it may be: somebody else was there.
+  // The field holds neither what was read nor what was sent, because somebody else has changed it.
   await save(1, { labor_rate: 12 })
   expect(await save(0, {}, inDoubt(stood, sent))).toMatch('labor rate is 12 now')
 })
@@ -134,7 +134,7 @@ test('what is taken off goes as it was seen, and what somebody else has taken of
   expect(await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true)).toMatch('it is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Otto' }, true), await names()]).toEqual([['Ada'], ['Ada']])
 
-  // Whoever gives way brings nobody back.
+  // Somebody who accepts that the contact was deleted doesn't bring it back.
   expect(await save(1, ann, null, { name: 'Ada' })).toEqual([])
   expect(await save(0, ann, { name: 'Eve' }, { name: 'Ada' }, true)).toMatch('it is gone now')
   expect([await save(0, ann, { name: 'Ada' }, { name: 'Ada' }, true), await names()]).toEqual([[], []])
@@ -185,7 +185,7 @@ test('a page of 1.0.0 that is open through the update is answered as before', as
   expect(await save('rn_account_contacts', bo.key, bo.now, [seen])).toEqual({
     others: [{ key: bo.key, field: 'name' }],
   })
-  // It has told that, and says so.
+  // The page has told its person that the row is gone, and says so with the empty record.
   expect(await save('rn_account_contacts', bo.key, bo.now, [seen, {}])).toMatchObject({ rows: [{ name: 'Bo' }] })
   const week = { territory_id: territory.id, week_ending: '2026-05-08' }
   expect(await save('rn_sales_weeks', week, { sales: 7, source: 'typed' }, [{ sales: 5 }])).toMatchObject({

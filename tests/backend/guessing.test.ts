@@ -36,7 +36,7 @@ test('whoever guesses behind a trusted proxy is told from the others there', asy
   const thief = '203.0.113.9'
   for (let i = 0; i < 10; i++) expect(await signIn('ann', 'wrong', thief)).toBe(400)
   expect(await signIn('ann', 'right', thief)).toBe(429)
-  // What a sender writes there itself stands before what the proxies add.
+  // A sender can write addresses into this header, too. They stand before those that the proxies add, and don't count.
   expect(await signIn('ann', 'right', `198.51.100.1, ${thief}, 10.1.0.7`)).toBe(429)
   expect(await signIn('ann', 'right', '198.51.100.1, 10.1.0.7')).toBe(200)
 })
@@ -56,7 +56,7 @@ test('a hundred misses leave the others in who share the address', async () => {
 test('whoever guesses from everywhere is slowed down, and shuts nobody out of a device that they have signed in on', async () => {
   const home = '198.51.100.7'
   const eve = (await ask('eve', 'right', home)).device!
-  // Somebody else signs in there, too.
+  // Fay signs in on Eve's device (`tablet`), and on one of her own (`other`).
   const tablet = (await ask('fay', 'right', home, eve)).device!
   const other = (await ask('fay', 'right', home)).device!
   const guesses = await Promise.all(
@@ -64,13 +64,13 @@ test('whoever guesses from everywhere is slowed down, and shuts nobody out of a 
   )
   expect(guesses.filter(status => status === 400)).toHaveLength(100)
   expect(await signIn('eve', 'right', home)).toBe(429)
-  // What such a device keeps is its own, and no other login's.
+  // The marks on a device are good only there, and each only for its own login.
   const [id, ...marks] = tablet.split('.')
   for (const forged of [other, `${other.split('.')[0]}.${marks.join('.')}`, `${id}.${id}`, 'x'])
     expect(await signIn('eve', 'right', home, forged)).toBe(429)
   expect([await signIn('eve', 'right', home, eve), await signIn('eve', 'right', home, tablet)]).toEqual([200, 200])
 
-  // There, too, guessing ends, and neither uses up what the others have.
+  // Guessing ends on a known device, too. It doesn't use up the tries that other logins have there.
   for (let i = 0; i < 10; i++) expect(await signIn('eve', 'wrong', `192.0.2.${i}`, tablet)).toBe(400)
   expect(await signIn('eve', 'right', home, tablet)).toBe(429)
   expect(await signIn('fay', 'right', home, tablet)).toBe(200)
@@ -122,7 +122,7 @@ test('whoever tries hundreds of passwords at once neither keeps the others waiti
   const guesses = Promise.all(
     Array.from({ length: 300 }, async (_, i) => statuses.push(await signIn(`nobody${i}`, 'wrong', '192.0.2.3'))),
   )
-  // The first turns are taken, and the rest has been turned away.
+  // The first guesses are being checked, and the rest has been turned away.
   while (statuses.length < 270) await new Promise(done => setTimeout(done, 20))
   expect(statuses.filter(status => status === 429).length).toBeGreaterThan(260)
   expect(await signIn('dee', 'right', '192.0.2.4')).toBe(200)
@@ -150,7 +150,7 @@ test('neither one login that floods nor a stranger at six addresses keeps the ot
   await expect.poll(() => answers.filter(status => status === 429).length, { timeout: 20_000 }).toBeGreaterThan(170)
   expect(await signIn('dee', 'right', '192.0.2.5')).toBe(200)
 
-  // What waits ends with its sender.
+  // Requests that still wait end when their sender hangs up.
   floods.abort()
   await Promise.all([...guesses, ...changes])
   const took = async () => {

@@ -8,7 +8,7 @@ let backend: TestBackend
 let mine: Row
 let north: Row
 let south: Row
-/** On `north`; the history knows it as a dealer of `south`. */
+/** A store on `north`, which the history knows as a dealer of `south`. */
 let moved: Row
 let admin: Login
 let rep: Login
@@ -53,7 +53,7 @@ test('the history holds what the caller may read, by position and in the order o
   })
   await aMonth({ ...dealer(south, 'MOVED MOTORS', moved.id), cost: -5 })
   await aMonth({ ...dealer(north, 'Alpha Auto'), manufacturer: 'Kia' })
-  // Of a dealer's facts those of its last month hold.
+  // What the history says about a dealer, such as its segment, is taken from the dealer's last month.
   await aMonth({ ...dealer(south, 'Zeta Auto'), month: 3, cost: 7, segment: 'dealership', dealer_group: 'Zed' })
   await aMonth(dealer(await aTerritory(backend, (await aDistributor(backend)).id), 'Foreign'))
   const sold = { product_code: 'k7-5', monthly: [1, 2], total: 3, price: 9.95 }
@@ -74,7 +74,7 @@ test('the history holds what the caller may read, by position and in the order o
     [100.5, 7],
     null,
   ])
-  // Its store is called otherwise by now, and belongs to another territory.
+  // The dealer's store has another name by now, and belongs to another territory.
   const products = [[2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]]
   const sales = [['33', north.id, 'MOVED MOTORS', moved.id, products, 'Moved Motors']]
   expect((await store.client.rpc('rn_history_bundle', { p_part: 'rv' })).data).toEqual(sales)
@@ -92,7 +92,7 @@ test('the history holds what the caller may read, by position and in the order o
   const first = await versionOf(rep)
   expect(await versionOf(rep)).toBe(first)
   expect(await versionOf(store)).not.toBe(first)
-  // A store's type of account decides over what its sheets were taken for.
+  // The type of account says what kind of dealer a store is, whatever its old sheets were taken for.
   const type = await aRow(backend, 'rn_account_types', { distributor_id: mine.id, name: 'Independent shop' })
   const settings = { distributor_id: mine.id, account_id: moved.id, account_type_id: type.id }
   const { id: typed } = await aRow(backend, 'rn_account_settings', settings)
@@ -116,7 +116,7 @@ test('the history holds what the caller may read, by position and in the order o
   await backend.sql(`update accounts set name = 'Moving Motors' where id = $1`, [moved.id])
   expect(await versionOf(rep)).not.toBe(third)
   expect((await bought(rep)).map((row: unknown[]) => row.at(-1))).toContain('Moving Motors')
-  // Nobody is left behind with a store that is theirs no more.
+  // When a store goes to another territory, its former rep no longer sees it.
   await backend.sql('update accounts set territory_id = $2 where id = $1', [moved.id, south.id])
   expect(await dealers(rep)).toEqual(['Alpha Auto'])
   await backend.sql('update accounts set territory_id = $2, name = $3 where id = $1', [moved.id, north.id, moved.name])
@@ -221,7 +221,7 @@ test('a year that has just begun is measured against the one before, and a store
 test('the month that still runs is none to compare, nor what others are measured against', async () => {
   const own = await aDistributor(backend)
   const { client } = await backend.login({ role: 'admin', distributor_id: own.id })
-  /** So many dealers bought in the month that was `ago`. */
+  /** So many dealers bought something, `ago` months ago. */
   const bought = async (dealers: number, ago: number) => {
     const [at] = await backend.sql(
       `with month as (select private.today($1) - make_interval(months => $3) as day), new as (

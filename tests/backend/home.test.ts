@@ -149,7 +149,7 @@ test('a van stays at what was counted there when an earlier sale is cleared', as
   const sale = await make('rn_invoices', { account_id: store.id, kind: 'product', doc_date: week, status: 'signed' })
   await move('2026-03-01', 'K7-5', 10, { reason: 'purchase' })
   await move('2026-03-02', 'K7', -4, { reason: 'sale', invoice_id: sale.id })
-  // The 4 never left, and were found.
+  // The count has found the 4 pieces of the sale, because they never left the van.
   const found = await move('2026-03-03', 'K7-5', 4, { reason: 'count', counted: 10, expected: 6 })
   await move('2026-03-04', 'K7-5', -1, { reason: 'sale' })
   expect((await admin.client.rpc('rn_purge_documents', { p_ids: [sale.id] })).data).toBe(1)

@@ -1,4 +1,4 @@
-// A week of incentives in one request: what its boxes held makes way for what they hold now, whole or not at all.
+// A week of incentives is saved in one request. What its boxes held before is replaced by what they hold now, whole or not at all.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
@@ -96,7 +96,7 @@ test('a week is saved, corrected and cleared in one run, and the same save twice
 test('only what the boxes held makes way: the rest of the week stays, on however many runs, and its run with it', async () => {
   const old = await save([paid(amy, 1), paid(bo, 1, { payee_name: 'Hidden' })])
   const [shown, hidden] = old.lines
-  // Somebody was moved here from another week, onto a run of its own.
+  // A payout that was moved here from another week, with a run of its own.
   const run = await aRow(backend, 'rn_spiff_runs', {
     distributor_id: store.distributor_id,
     account_id: store.id,
@@ -104,7 +104,7 @@ test('only what the boxes held makes way: the rest of the week stays, on however
     week_ending: '2026-10-07',
     created_at: '2026-01-01',
   })
-  // Four days off is nearer to the week before.
+  // This run's week ending is four days off, which is nearer to the week before. So it belongs there.
   const other = await aRow(backend, 'rn_spiff_runs', {
     distributor_id: store.distributor_id,
     account_id: store.id,
@@ -153,7 +153,7 @@ test('a save whose answer was lost is followed by another one, whether it has la
     ['Amy Lee', 12],
     ['Bo Ray', 4],
   ])
-  // This one never arrives.
+  // This save never arrives.
   const lost = [paid(bo, 9)]
   const third = [paid(bo, 2)]
   expect(money(await save(third, [second, lost]))).toEqual([['Bo Ray', 8]])

@@ -180,7 +180,7 @@ describe('payout runs', () => {
     })
     const first = await aRun(store)
     await aLine(first, { earned: 7, paid: 7, employee_id: ann.id, payout_type: 'Spiff', method: 'card' })
-    // What is handed over at the shelf comes out of no pot.
+    // Cash that a rep hands over at the shelf doesn't come out of the store's pot.
     await aLine(first, { earned: 3, paid: 3, payout_type: 'Spiff', method: 'cash' })
     await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), {
       earned: 2.5,
@@ -190,7 +190,7 @@ describe('payout runs', () => {
     await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0, employee_id: ann.id })
     const theirs = await aRun(elsewhere)
     await aLine(theirs)
-    // It would make every sum that it is part of another.
+    // NaN would turn every sum that contains it into NaN.
     expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toBe(
       "Paid can't be right: NaN. Check it.",
     )
@@ -335,7 +335,7 @@ describe('the grid and its tokens', () => {
       error: null,
     })
 
-    // An admin without the capability still removes a store with all that hangs on it.
+    // An admin without this capability can still delete a store with everything that belongs to it.
     await backend.sql('delete from rn_role_capabilities where distributor_id = $1', [mine.id])
     expect((await rates(admin).update({ unit_value: 1 }).eq('id', stands.id)).error?.message).toBe(refusal)
     expect((await rates(admin).delete().eq('account_id', store.id).select('id')).data).toHaveLength(2)
@@ -391,7 +391,7 @@ describe('the grid and its tokens', () => {
     for (const none of [0.5, null]) {
       expect([await set(0.8), await set(none), await worth()]).toEqual(['set', 'followed', [0.5]])
     }
-    // A value, or a wish, that the person never saw.
+    // The person has seen another value, or another request, than there is now. So nothing is set.
     const seen = async (p_seen: (number | null)[]) => {
       const given = { p_account: store.id, p_colour: 'black', p_value: 0.9, p_seen: p_seen as number[] }
       return (await admin.client.rpc('rn_token_set', given)).data

@@ -136,7 +136,7 @@ export async function freshEngine({ seeded = false, blank = false } = {}): Promi
   }
 }
 
-/** With `seeded` the demonstration distributor is in it; an `engine` that is given is closed with it. */
+/** A backend for tests. With `seeded`, its database has the demonstration distributor. An `engine` that is passed in is closed with the backend. */
 export async function testBackend({
   seeded = false,
   engine: given,

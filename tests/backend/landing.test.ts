@@ -37,7 +37,7 @@ const handover = (by = at.rep) => ({
   week_ending: '2026-10-16',
 })
 
-/** Each document of the store as it says, with who signed and what was paid. */
+/** Each document of the store in words: status, lines, who signed, and what was paid. */
 const papers = async () =>
   (
     await backend.sql(
@@ -56,7 +56,7 @@ const land = (held: Press, more: Row = {}) =>
     p_docs: held.p_docs.map(doc => ({ ...doc, ink: null, payment: null, submit: null, ...more })),
   })
 
-/** Two are billed on a device; that lands, and the device doesn't hear of it. */
+/** An invoice for two pieces, made without signal. It has landed, but the answer was lost, so the device doesn't know. */
 async function unheard(): Promise<Press> {
   const held = press(at, at.rep, { '002310': 2 })
   await raise(at.rep, { ...held, p_docs: [] })
@@ -79,7 +79,7 @@ const stock = () =>
     [at.distributor_id, at.van.id],
   )
 
-/** However often it is sent. */
+/** Lands the signed paper twice. Each time, the store's documents have to be `expected`. */
 async function lands(held: Press, ...expected: string[]): Promise<void> {
   const more = { ink: inkBy('Quinn'), payment: paid(42.5, null, 'cash'), submit: handover() }
   for (let turn = 0; turn < 2; turn++) {
@@ -302,7 +302,7 @@ test('a paper beside which it has landed is open again: sent once more, it stays
   const more = { ink: inkBy('Quinn'), payment: paid(42.5, null, 'cash'), submit: handover() }
   await land(held, more)
   await at.mate.client.from('rn_invoices').update({ signature: null }).eq('id', held.p_docs[0]!.head.id).throwOnError()
-  // The draft has what is then left.
+  // The draft bills what the signed document leaves of the order.
   for (let turn = 0; turn < 2; turn++) {
     await land(held, more)
     expect(await papers()).toEqual(['draft 28×002310 twice', 'signed 2×002310 Quinn 42.5 cash twice'])
@@ -314,7 +314,7 @@ test('money that is stated anew stays with whoever took it, whoever sends that',
   const held = await unheard()
   const received_by = at.rep.id
   await land(held, { ink: inkBy('Quinn'), payment: { ...paid(42.5, null, 'cash'), received_by } })
-  // The store signs once more, and a colleague signs in on that device.
+  // The store signs once more. A colleague has signed in on the device by now, and sends that.
   const more = { ink: inkBy('Quinn'), payment: { ...paid(40, null, 'cash'), received_by }, submit: handover() }
   await ask(at.mate, 'rn_paper_land', {
     ...held,

@@ -1,4 +1,5 @@
-// What hangs on a call that is still being counted: it goes along with a merge, and goes when the call is thrown away.
+// What belongs to a call that is still open, such as its requests: it goes along when the call is merged into another one, and is deleted when the
+// call is thrown away.
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { aShop, ask, press, raise, type Shop } from './acts.ts'
 import { testBackend, type TestBackend } from './kit.ts'
@@ -146,7 +147,7 @@ test('a part that the catalogue learns is linked on open calls, as on shelves, w
     return lines.filter(({ product_id }) => product_id === id).map(({ visit_id }) => visit_id)
   }
   expect(await linked()).toEqual([open.p_visit])
-  // The manufacturer bills it: it is free of charge on nobody's invoice.
+  // The manufacturer bills this part, so it must not be on the invoice, not even for free.
   const billed = await backend.sql('select part_no from rn_invoice_lines where account_id = $1', [at.store.id])
   expect(billed).toEqual([{ part_no: '002310' }])
   await raise(at.rep, { ...press(at, at.rep, { '002310': 1, NEW: 4 }, open), p_docs: [] })

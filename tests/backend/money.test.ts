@@ -1,4 +1,4 @@
-// What a store handed over stands on file once, with the day and the week in which it came, until somebody says that it was not kept.
+// A store's payment is on file once, with the day and the week in which it came, until somebody says that it was not kept.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { PAY_WAYS } from '../../public/session/documents/pay-ways.ts'
@@ -39,7 +39,7 @@ const handover = () => ({
 const read = async (id: string): Promise<Row> =>
   (await at.rep.client.rpc('rn_paper', { p_id: id }, { get: true })).data as Row
 
-/** An invoice for so many at 21.25 each, on a call of its own or on another one's. */
+/** An invoice for `qty` pieces at 21.25 each, on a call of its own, or on the call of the invoice `beside`. */
 async function anInvoice(qty: number, beside?: Row): Promise<Row> {
   const asked = press(at, at.rep, { '002310': qty })
   if (beside) {
@@ -60,7 +60,7 @@ const signing = ({ doc, mark }: Row, p_payment: Paid | null, p_submit: Row | nul
 })
 const sign = (paper: Row, paid: Paid | null, submit?: Row | null, by = at.rep) =>
   ask(by, 'rn_sign', signing(paper, paid, submit))
-/** Signed for and paid with a check. */
+/** An invoice that was signed for, and paid with a check. */
 async function sold(qty: number, amount: number, reference: string): Promise<Row> {
   const paper = await anInvoice(qty)
   await sign(paper, check(amount, reference))
@@ -107,7 +107,7 @@ test('what was taken on two calls that are void joins the next invoice, as far a
   const { paper } = await sign(next, check(13.75, '80'))
   expect(paper.payments.map(({ reference }: Row) => reference)).toEqual(['77', '78', '80'])
   expect(paper.waiting).toMatchObject([{ reference: '79' }])
-  // Whatever an invoice is paid with waits again once that is void, too.
+  // Once this invoice is void, too, everything that it was paid with waits again.
   await cancel(next)
   expect((await waiting()).map(({ reference }) => reference)).toEqual(['77', '78', '79', '80'])
 })
@@ -159,7 +159,7 @@ test('what was not kept comes off the open week; one that is turned in stays, an
   const second = await sold(2, 40, '77')
   const { id } = (await read(second.doc.id)).payments[0]
   await turnIn()
-  // Live paper keeps its money.
+  // An invoice that isn't void keeps its money.
   expect(await notKept([id])).toBe(0)
   await cancel(second)
   const answers = await Promise.all([1, 2, 3].map(() => notKept([id])))
@@ -168,7 +168,7 @@ test('what was not kept comes off the open week; one that is turned in stays, an
   const settled = ['40 77 void 2026-10-16', `-40 not kept: ${second.doc.document_no} 77 ${open!.week}`]
   expect([await money(), await waiting()]).toEqual([settled, []])
 
-  // It joins nothing any more, and nobody writes such a row by hand.
+  // Money that wasn't kept pays no later invoice, and nobody writes such a row by hand.
   const next = await anInvoice(1, second)
   expect((await sign(next, null)).paper.payments).toEqual([])
   const payments = at.rep.client.from('rn_payments')

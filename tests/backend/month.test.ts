@@ -1,4 +1,4 @@
-// A month as a rep works it, told by every page that adds it up, and by plain SQL over the days on which things happened.
+// Plays a month of a rep's work. Every page that adds it up has to come to the same as plain SQL.
 import { randomUUID } from 'node:crypto'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { periodOf } from '../../public/session/dates/periods.ts'
@@ -122,7 +122,7 @@ test.each([
       rnSetWeekEnd(day)
     }
     const last = closes.at(-1) ?? before
-    // The day after a turn-in is still booked to its week: the next sheet has it.
+    // The day after the week's end still belongs to that week. Its sheet is turned in, so the next one has this money.
     if (n > 1) await pay(at, rnAddDays(last, 1), 0.1)
     const end = rnPayWeek(rnAddDays(last, 5))
     await work(at, end, n)
@@ -186,7 +186,7 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
   await backend.sql("update territories set periods_began_on = '2026-09-05' where id = $1", [territory.id])
   const [first, second, third] = ['2026-09-11', '2026-09-18', '2026-09-25'] as const
 
-  /** Somebody's week as the card saves it: what a sheet has claimed stays as it is. */
+  /** Saves somebody's payouts of a week as the Incentives card does: what a sheet has claimed stays as it is. */
   async function count(week: string, cash: number, card = 0): Promise<void> {
     const { lines } = await ask(rep, 'rn_spiff_week', { p_account: store.id, p_week: week })
     const line = { payee_name: 'Pat', staff_group: 'advisor', paid_for: 'service', payout_type: 'Spiff', qty: 1 }
@@ -237,14 +237,14 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
 
   await count(first, 50, 8)
   await turnIn(at, first)
-  // What is counted on Friday evening stands on the next sheet.
+  // The first week is turned in. What is counted in it after that stands on the next sheet.
   await count(first, 3, 2)
   const both = [
     [50, 8],
     [3, 2],
   ]
   expect(await sheets()).toEqual(both)
-  // What the first one has claimed stays there, whatever the week that it is paid in.
+  // Payouts that the first sheet has claimed stay on it, even if they are moved to another week.
   await move(first, second)
   expect(await sheets()).toEqual(both)
   const stale = await ask(rep, 'rn_spiff_save', {
@@ -263,7 +263,7 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
     [23, 2],
     [0, 0],
   ])
-  // A week that was closed with a later one is turned in by itself: what was paid in it is claimed already.
+  // The second week was closed with the third one. When it is turned in by itself, its payouts are claimed already.
   await turnIn(at, second)
   expect(await sheets()).toEqual([
     [50, 8],
@@ -271,7 +271,7 @@ test('weeks that are turned in, reopened, paid late and moved leave every dollar
     [23, 2],
     [0, 0],
   ])
-  // Only a sheet lets go of what it has claimed.
+  // A request can't take payouts off the sheet that has claimed them.
   await rep.client.from('rn_spiff_lines').update({ claimed_on: null }).eq('account_id', store.id).throwOnError()
   const claimed = await backend.sql(
     `select c.week_ending::text as sheet, sum(paid)::float as cash from rn_spiff_lines l join rn_week_checkins c on c.id = claimed_on

@@ -73,7 +73,7 @@ describe('reach', () => {
     ['advisor', '', 'canyon'],
     ['parts', '', 'canyon'],
   ])('of %s', async (role, territories, stores) => {
-    // Each login names a territory and a store; only what its role works by counts.
+    // Each login names a territory and a store. Its role decides which of them counts.
     const person = { role, territory_id: places.north!.id, dealer_id: places.canyon!.id }
     expect(await reach(await backend.login({ ...person, distributor_id: firm }))).toEqual([territories, stores])
     for (const nobody of [{ distributor_id: firm, retired_at: '2020-01-01' }, { distributor_id: null }]) {
@@ -143,7 +143,7 @@ describe('people', () => {
     }
     for (const [name, person] of Object.entries(people))
       logins[name] = await backend.login({ distributor_id: house, ...person })
-    // Seeing a territory is not overseeing it.
+    // A manager who may see all territories doesn't oversee them yet.
     await aGrant(backend, house, 'sales_manager', 'see_all_territories')
   })
 
@@ -171,7 +171,7 @@ describe('people', () => {
     const name = async (login: Login, of = logins.rep!) =>
       (await login.client.rpc('rn_person_name', { p_id: of.id })).data
     expect(await name(logins.driver!)).toBe('Rae')
-    // The first administrator has none and goes by the login.
+    // The first administrator has no name, so the login's address is used.
     expect(await name(logins.driver!, logins.boss)).toBe(logins.boss!.email.split('@')[0])
     expect(await name(logins.near!)).toBeNull()
     expect(await name(await backend.login({ role: 'admin', distributor_id: firm }))).toBeNull()
@@ -229,7 +229,7 @@ describe('people', () => {
     expect(await assign('chief', 'near', 'parts', 'group', group)).toBe(refused)
     expect(await assign('rep', 'near', 'parts', 'group', group)).toBe(1)
 
-    // Nobody hands on stores that it may not read itself, also where it manages groups.
+    // Nobody can give a login stores that they can't read themselves, even if they manage groups.
     const wide = (await aRow(backend, 'account_groups', { distributor_id: house, name: 'Both coasts' })).id
     for (const territory of [west, coast]) await aStore(backend, territory, { group_id: wide })
     expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(refused)
@@ -275,14 +275,14 @@ test('a territory goes with what hangs on it, but never from under a store or st
   expect(await remove(chief)).toBe(
     `This territory's van has stock on the books, so the territory stays. Rename it instead.`,
   )
-  // Another territory may have the old name by now.
+  // The van takes over the territory's new name. Another territory may have the old one by now.
   await chief.client.from('territories').update({ name: 'Far North' }).eq('id', territory.id)
   expect(await backend.sql('select name from rn_stock_locations where id = $1', [van.id])).toEqual([
     { name: 'Far North' },
   ])
   await backend.sql('delete from rn_stock_docs where id = $1', [load.id])
 
-  // What a rep has asked for and spent there goes with nothing.
+  // Requests and expenses of a rep keep their territory from being deleted.
   const there = { distributor_id: firm, territory_id: territory.id }
   const waits = await aRow(backend, 'rn_account_requests', { ...there, name: 'Birch', requested_by: rep.id })
   const sheet = await aRow(backend, 'rn_week_checkins', { ...there, week_ending: '2026-10-16', exp_gas: 88 })
@@ -290,7 +290,7 @@ test('a territory goes with what hangs on it, but never from under a store or st
   await backend.sql('delete from rn_account_requests where id = $1', [waits.id])
   await backend.sql('delete from rn_week_checkins where id = $1', [sheet.id])
 
-  // Its throw-away account came with it and goes with it, but not once it was used.
+  // A throw-away account is made and deleted with its territory, unless it was used.
   const own = await aStore(backend, territory)
   await aRow(backend, 'rn_account_settings', { distributor_id: firm, account_id: own.id, internal_kind: 'writeoff' })
   const call = await aCall(backend, own)
@@ -348,7 +348,7 @@ describe('the whole schema', () => {
   test('has row rules on every table, and lets no login past them', async () => {
     await none(`select oid::regclass::text as name from pg_class where relnamespace = 'public'::regnamespace and relkind = 'r'
       and (not relrowsecurity or has_table_privilege('authenticated', oid, 'truncate'))`)
-    // Writing through a view that runs with its owner's rights would pass the rules of the table below.
+    // A view that runs with its owner's rights passes by the row rules of its tables, so no login may write to it.
     await none(`select oid::regclass::text as name from pg_class where relnamespace = 'public'::regnamespace and relkind = 'v'
       and not coalesce(reloptions::text like '%security_invoker=true%', false) and pg_relation_is_updatable(oid, true) <> 0
       and has_table_privilege('authenticated', oid, 'insert, update, delete')`)

@@ -92,7 +92,7 @@ test('a database that can’t be reached is an outage at every address, until it
 test('so is a database without room for what is written', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect((await ask('/rest/v1/rpc/full_disk', {})).status).toBe(503)
-  // The disk has room again: nothing else has to be done.
+  // The disk has room again, and the backend notices that by itself.
   expect((await ask('/rest/v1/territories')).status).toBe(200)
 })
 
@@ -135,7 +135,7 @@ test.runIf(process.env.DATABASE_URL)('a machine that has vanished is given up wi
   line.kill()
   const since = Date.now()
   await all()
-  // Whatever has taken its place is found.
+  // All connections to the vanished machine are given up by now, and new ones work.
   expect(new Set(await all())).toEqual(new Set([200]))
   expect(Date.now() - since).toBeLessThan(25_000)
   line.kill()

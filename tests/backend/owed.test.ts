@@ -17,7 +17,7 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-// The same cases as on the page.
+// The page works out the same cases in `tests/rules/owed.test.ts`.
 test.each(Object.entries(owedCases))('a call owes %s', async (_, { order, paper = [], requests = [], owes }) => {
   const { distributor_id, store, rep } = at
   await backend.sql('delete from rn_special_orders where distributor_id = $1', [distributor_id])

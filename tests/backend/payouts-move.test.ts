@@ -55,7 +55,7 @@ const moving = async (lines: Row[], stay: Row[], p_week = before) => ({
 const send = async (what: Awaited<ReturnType<typeof moving>>, by = rep) =>
   (await by.client.rpc('rn_spiff_move', what)).error?.message ?? 'moved'
 
-/** Who is paid in which week, a run a line. */
+/** Who is paid in which week, with a line for each run. */
 const stands = async () =>
   (
     await backend.sql(

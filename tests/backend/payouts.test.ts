@@ -1,4 +1,4 @@
-// A week's money, told by everybody who tells it.
+// What stores paid their people in a week has to be the same on every page and in the database.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
@@ -52,7 +52,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
         if (!terr.id && all) told.push('no territory')
       }
     }
-    // What is nowhere proves nothing.
+    // If the demonstration lacked one of these kinds, the test would prove nothing about it.
     expect([...new Set(told)].sort()).toEqual(['cash', 'no territory', 'oem', 'rebate', 'spiff'])
   } finally {
     await backend.stop()
@@ -91,7 +91,7 @@ test('after a change of the day that closes the week, everybody still counts pay
           ),
           home: (home as { spiff_paid: number }).spiff_paid,
           card: [...new Set((card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending))],
-          // Turned in with its Friday, it is claimed in no later period.
+          // A payout that was turned in with its Friday is in no later period.
           later: (await readPaid(client, { list: [week], start: rnAddDays(friday, 1), startKnown: true }, null)).data,
         }
         expect(told, `${friday} as ${week}`).toEqual({
@@ -137,7 +137,7 @@ describe('what the bank has had', () => {
     name: string,
     account_number: string | null = '5555 4444',
   ) => aRow(backend, 'rn_account_employees', { distributor_id, account_id, name, kind: 'advisor', account_number })
-  /** As the Incentives card does it: what stood there makes way. */
+  /** Pays as the Incentives card does: the new amount replaces the one that was there. */
   async function pays(
     { account_id, id: employee_id, name: payee_name }: Row,
     paid: number,
@@ -170,7 +170,10 @@ describe('what the bank has had', () => {
   }
   const copies = ({ client }: Login, territories: (Row | null)[], p_week: string = week) =>
     client.rpc('rn_payouts_copied', { p_week, p_lists: territories.map(one => ({ territory_id: one && one.id })) })
-  /** Who has copied a list, as somebody is told it, and whom otherwise than they stand there now; those of other lists with the week of that list. */
+  /**
+   * Who has copied the bank's list, in words. `Ann Pat 79 now 129`: Ann's copy has Pat with 79, and the list has him with 129 now. `with` and a week:
+   * the payout was copied with the list of that week.
+   */
   async function told({ client }: Login, { id }: Row, of: string = week) {
     const { data } = await readCopies(client, of, id)
     return data
@@ -193,7 +196,7 @@ describe('what the bank has had', () => {
   test('is told as each has copied it, whoever reads it', async () => {
     await pays(pat, 79)
     await copies(ann, [north, south, null]).throwOnError()
-    // Whoever pasted it now would pay everybody twice.
+    // Without this, the rep could send the list to the bank a second time, and everybody would be paid twice.
     expect(await told(rae, north)).toEqual(['Ann'])
     await pays(pat, 129)
     await pays(await aPerson(alder, 'Late'), 5)
@@ -202,7 +205,7 @@ describe('what the bank has had', () => {
     const anns = ['Ann', 'Ann Late 0 now 5', 'Ann Pat 79 now 129']
     expect(await all()).toEqual([anns, anns, anns])
     await copies(rae, [north]).throwOnError()
-    // Whoever reads both sees who has had it as it stands.
+    // The two entries show whose copy is the same as the list now.
     const both = [...anns, 'Rae', 'Rae Late 5 still', 'Rae Pat 129 still']
     expect(await all()).toEqual([both, both, both])
     await copies(ann, [north, south]).throwOnError()
@@ -221,7 +224,7 @@ describe('what the bank has had', () => {
     const taken = ['Ann', 'Ann Pat 0 earlier 20 still', 'Rae', 'Rae Pat 20 now 0']
     expect(await told(bob, north)).toEqual(taken)
     await backend.sql(card, [pat.id, '4444 5555'])
-    // Whether it was the first or the second of her copies that the bank has had, nobody here can know.
+    // Ann has copied the list twice, and only once with Pat. Nobody here can know which copy the bank has had.
     expect(await told(bob, north)).toEqual(['Ann', 'Ann Pat 0 earlier 20 now 20', 'Rae', 'Rae Pat 20 still'])
     await copies(ann, [north]).throwOnError()
     await pays(pat, 6)
@@ -243,7 +246,7 @@ describe('what the bank has had', () => {
     await copies(rae, [north]).throwOnError()
     await pays(pat, 12)
     await moves(pat, week, next)
-    // The office has copied neither list, and only it knows whether the bank has had the rep's.
+    // The office has copied neither of the two lists, and only the office knows whether the bank has had the rep's copy.
     expect([await told(rae, north), await told(ann, north, next)]).toEqual([[], [`Rae Pat 10 with ${week}`]])
     await copies(ann, [north], next).throwOnError()
     const both = ['Ann', 'Ann Pat 12 still', `Rae Pat 10 with ${week}`]

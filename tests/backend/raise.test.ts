@@ -29,7 +29,7 @@ async function paper(visit: string): Promise<string[]> {
   return rows.map(({ words }) => words)
 }
 
-/** Everything that a press can write, but for clocks that are not told. */
+/** All rows of the tables that a press can write to. */
 const everything = async () =>
   Promise.all(
     ['rn_visits', 'rn_visit_lines', 'rn_invoices', 'rn_invoice_lines', 'rn_account_products', 'rn_special_orders'].map(
@@ -206,7 +206,7 @@ test('sent again, by whomever, it changes nothing and answers the same', async (
   expect(after[4]!.map(({ part_no, par }) => `${part_no} ${par}`).sort()).toEqual(['002310 9', '77A 2'])
   expect(await raise(at.rep, asked)).toEqual({ ...first, followed: expect.anything() })
   expect(await everything()).toEqual(after)
-  // A device sends what it holds under whoever has signed in by then.
+  // A device sends held work under the login that is signed in by then.
   expect((await raise(at.mate, { ...asked, p_save: null })).docs).toEqual(first.docs)
   expect(await everything()).toEqual(after)
 })
@@ -243,7 +243,7 @@ test('paper that was held says what its call orders by now, unless somebody has 
     const { followed } = await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
     expect(await paper(held.p_visit)).toEqual([lands])
     expect(followed.docs[0].says).toEqual(signed ? [{ part_no: '002310', qty: 6 }] : [])
-    // Its answer was lost, and it comes once more.
+    // The answer was lost, so the same paper is sent once more.
     await raise(at.rep, { ...held, p_docs: [{ ...doc!, ink: signed }], p_save: null })
     expect(await paper(held.p_visit)).toEqual([lands])
   }
@@ -278,7 +278,7 @@ test('what a store has signed for without signal lands with its ink, whoever cha
         [doc!.head.id],
       ),
     ).toEqual([{ received_by: 'Lee', amount: 127.5 }])
-    // Whoever came second hears that paper and call differ.
+    // Whoever came second is told that the paper and the order differ.
     const told = [landed, saved].map(({ followed }) => followed?.docs[0].says)
     expect(told).toContainEqual([{ part_no: '002310', qty: 6 }])
   }
@@ -302,7 +302,7 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   await at.mate.client.from('rn_invoices').update({ unread_by: null }).eq('id', draft.docs[0].id)
   expect(await news()).toEqual([])
 
-  // Both are signed for by now, and stay.
+  // Both documents are signed by now, so both stay.
   await backend.sql('update rn_invoices set raised_by = $1 where id = $2', [at.mate.id, held.p_docs[0]!.head.id])
   const second = press(at, at.rep, { '002310': 6 }, held)
   const twice = await land(second)
@@ -312,7 +312,7 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   ])
   expect(await news()).toEqual([{ id: held.p_docs[0]!.head.id, status: 'draft' }])
 
-  // The office settles it: nobody else takes it off its list.
+  // Two documents that bill the same are on the office's list. They leave it when the office settles that, or when one of them is void.
   const office = await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })
   const listed = async () =>
     (await ask(office, 'rn_home_rollup', { p_week: '2026-03-06', p_today: '2026-03-02' })).twice.map(({ docs }: Row) =>
@@ -326,7 +326,7 @@ test('a colleague whose goods are billed by paper that comes later is told, unti
   expect(await listed()).toEqual([])
   await backend.sql(`update rn_invoices set status = 'draft' where id = $1`, [both[0]])
   await office.client.from('rn_invoices').update({ billed_twice: false }).in('id', both)
-  // Its sender never heard that it had landed.
+  // The sender never heard that the paper had landed, and sends it again. That doesn't put it back on the list.
   await land(second)
   expect(await listed()).toEqual([])
 })
@@ -431,13 +431,13 @@ test('a call that somebody else has saved since is answered as it stands, and no
   const answer = await raise(at.mate, late)
   expect(Date.parse(answer.visit.updated_at)).toBe(Date.parse(first.p_save!.visit.updated_at))
   expect(answer.newer).toHaveLength(3)
-  // In the very same instant, too.
+  // Two saves of the very same instant are told apart, too.
   Object.assign(late.p_save!, { seen: '-infinity' }).visit.updated_at = first.p_save!.visit.updated_at
   expect((await raise(at.mate, late)).newer).toHaveLength(3)
   expect(answer.docs).toBeUndefined()
   expect(await everything()).toEqual(before)
 
-  // A finished call is only looked at, but sales that the van lost come off its order.
+  // A finished call is only looked at. But sales that were lost, because the van had too little, come off its order.
   const [line] = first.p_save!.lines
   const lost = { id: line.id, ordered: 4, lost_qty: 2, lost_unit_value: 21.25 }
   const looked = { ...press(at, at.rep, { '002310': 4 }, first), p_docs: [] }
@@ -606,7 +606,7 @@ test.each<[name: string, standing: Standing]>([
   const asked = press(at, at.rep, { '002310': 4, NEW: 1, '500': 12 }, first)
   const { head, lines } = asked.p_docs[0]!
   lines[1]!.unit_price = null
-  // The test's own note of what stood before.
+  // The id of the first document, for `more`. It is only a note of this test, and isn't sent.
   Object.defineProperty(head, 'before', { value: first.p_docs[0]!.head.id })
   await more?.(asked)
   const answer = await raise(at.rep, asked)
@@ -622,7 +622,7 @@ test('two people at the same instant, twenty times over: each kind of paper once
   for (let round = 0; round < 20; round++) {
     const first = press(at, at.rep, { '002310': 1 })
     await raise(at.rep, { ...first, p_docs: [] })
-    /** Whoever comes second finds another state, lays the sheet on top and sends once more, as pages do. */
+    /** Presses for paper. If somebody else was first, the sheet is merged into the new state and sent once more, as pages do it. */
     const go = async (by: Login, qty: number) => {
       const asked = press(at, by, { '002310': qty, '500': 12, '77A': -qty }, first)
       const answer = await raise(by, asked)

@@ -67,7 +67,7 @@ const change = (who: Login, table: string, id: string, row: Row) =>
   said(who.client.from(table).update(row).eq('id', id).select())
 const withdraw = (who: Login, table: string, id: string) => said(who.client.from(table).delete().eq('id', id).select())
 
-/** Asks as the rep does and answers the row. */
+/** Makes a request as the rep, and answers its row. */
 async function asked(table: string, row: Row, who = rep): Promise<Row> {
   const rows = await ask(who, table, row)
   if (typeof rows === 'string') throw new Error(rows)
@@ -100,7 +100,7 @@ const anArrival = () =>
     fulfilled_at: now(),
   })
 
-/** What each kind asks for at the present store, and what its approval has to bring. */
+/** A request of each kind for the present store. `brings`: what its approval has to set. `final`: why the approval can't be taken back. */
 const kinds: Record<string, { row: () => Promise<Row>; brings?: (id: string) => Promise<Row>; final?: string }> = {
   rn_special_orders: { row: async () => ({ account_id: store.id, part_no: 'K7-5', qty: 2 }) },
   rn_special_order_turndowns: {
@@ -208,7 +208,7 @@ test('of two who decide at once the second is told', async () => {
       decline(boss, 'rn_time_off', id),
       approve(boss, 'rn_time_off', id),
     ])
-    // An approval that names the very millisecond of the decision before it changes nothing: no row comes back.
+    // An approval in the very millisecond of the first decision would write the same moment again. That changes nothing, so no row comes back.
     const told = answers.filter(answer => answer === 'This request has already been decided.' || !answer.length)
     expect([answers.length, told.length]).toEqual([3, 2])
   }
@@ -281,7 +281,7 @@ test('what waits is corrected and withdrawn, what is decided stays without a wor
   expect(await withdraw(rep, 'rn_special_orders', order.id)).toEqual([])
   expect(await withdraw(admin, 'rn_special_orders', order.id)).toHaveLength(1)
 
-  // A colleague's save of the same store repeats or withdraws these.
+  // Requests that come from saving the store's record. A colleague who saves the same store can change or withdraw them.
   const shared = {
     rn_spiff_changes: { new_advisor: null },
     rn_token_changes: { new_value: 0.7 },
@@ -307,7 +307,7 @@ test('what waits is corrected and withdrawn, what is decided stays without a wor
     ).toEqual([])
     expect(await withdraw(colleague, table, id)).toEqual([])
     await decline(admin, table, id)
-    // A declined new account is cleared by the one who asked; the others stay.
+    // A declined request for a new account can be deleted by the rep who made it. Other declined requests stay.
     expect(await withdraw(rep, table, id)).toHaveLength(table === 'rn_account_requests' ? 1 : 0)
   }
 })
@@ -381,7 +381,7 @@ test('an approval that is taken back gives back only what nobody has set since, 
     from rn_account_products l join rn_account_settings s using (account_id) join rn_spiff_rates r using (account_id) where l.id = $1`
   expect(await backend.sql(stands, [line.id])).toEqual([{ advisor: 3, tech: 1, terms: 'Cash', token: 1.1 }])
 
-  // What was set while the request waited is what the approval took away.
+  // The terms were changed while the request waited. When the approval is taken back, these terms come back.
   const { id } = await asked('rn_term_changes', { account_id: store.id, new_terms: 'Net 30' })
   await backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
   await approve(admin, 'rn_term_changes', id, { old_terms: 'COD' })
@@ -404,7 +404,7 @@ test('only what was changed is asked for, and an approval names what stands by t
     (await admin.client.from('rn_open_requests').select('summary, stands, since').eq('id', request.id)).data![0]!
   expect((await queue(requests.rn_spiff_changes)).since).toBeNull()
 
-  // The office sets the same, and a share that nobody asked about.
+  // The office has set the same figures to other values meanwhile, and one that nobody asked about.
   await backend.sql('update rn_account_products set advisor_incentive = 3, tech_incentive = 1.75 where id = $1', [id])
   await backend.sql(`update rn_account_settings set terms = 'COD' where account_id = $1`, [store.id])
   await backend.sql('update rn_spiff_rates set unit_value = 2 where distributor_id = $1', [distributor])
@@ -429,7 +429,7 @@ test('only what was changed is asked for, and an approval names what stands by t
   await takeBack(admin, 'rn_spiff_changes', requests.rn_spiff_changes.id)
   expect(await backend.sql(sharesOf, [id])).toEqual([{ advisor: 3, tech: 1.75, alt: 1 }])
 
-  // Corrected, a request is one about what stands by then.
+  // Once a request is corrected, it compares with the figures that are in force by then.
   const again = await asked('rn_spiff_changes', {
     account_id: store.id,
     ...spiff,
@@ -499,7 +499,7 @@ test('a token value is paid at the store for both colours of its pair, until the
   await takeBack(boss, 'rn_token_changes', first.id)
   expect(await paid()).toEqual({ own: [], columns: [0.5, 0.25] })
 
-  // The distributor has no row for the other colour of this pair.
+  // Tokens come in pairs of colours. The distributor has no value for the other colour of this pair.
   const orange = await value('orange', 0.3)
   await approve(admin, 'rn_token_changes', orange.id)
   expect(await paid()).toEqual({ own: [own('orange', 0.3)], columns: [0.5, 0.3] })
@@ -695,7 +695,7 @@ test("a turn-down closes an arrived order, at once where the rep's word is enoug
   expect(second.is_test).toBe(true)
   const first = await asked('rn_special_order_turndowns', { special_order_id: second.id })
   expect(first).toMatchObject({ status: 'approved', approved_by: rep.id })
-  // Sent again after an answer that got lost.
+  // The answer was lost, so the same request is sent again.
   expect(await ask(rep, 'rn_special_order_turndowns', { id: first.id, special_order_id: second.id })).toMatch(
     /duplicate/,
   )
@@ -770,7 +770,7 @@ test('each role sees, in the queue and in the tables, what it may', async () => 
   ]
   for (const [who, login, kinds] of cases) expect([who, await queue(login)]).toEqual([who, kinds])
 
-  // A manager decides what it reads and holds the capability for.
+  // A manager can decide a request that they can read, if their role has the capability for it.
   const { data: off } = await overseer.client.from('rn_time_off').select('id').eq('territory_id', place.id).single()
   expect(await approve(overseer, 'rn_time_off', off!.id)).toMatchObject([{ status: 'approved' }])
 
@@ -790,7 +790,7 @@ test('the queue says in one line what is asked', async () => {
     return {
       account_id,
       account_product_id: line.id,
-      // What the line stands for is written there, whatever is sent.
+      // The database replaces this number by the one of the shelf line.
       part_no: 'K9',
       new_advisor: 2,
       new_tech: 1,

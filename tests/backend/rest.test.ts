@@ -180,7 +180,7 @@ test('exactly one row, at most one row', async () => {
     { status: 406 },
   )
   expect(await backend.sql('select from crates where weight = 99')).toEqual([])
-  // A view that is broken is not one with too many rows.
+  // An error inside a view isn't taken for too many rows.
   await backend.sql('create view broken as select 1 as id, (select n from generate_series(1, 2) n) as n')
   const broken = () => ann.client.from('broken').select()
   for (const asked of [broken(), broken().single()])
@@ -486,7 +486,7 @@ test('with every connection at work the service says that it is there, and what 
   await vi.waitFor(() => expect(backend.pool.waitingCount).toBe(4), { timeout: 60_000 })
   leaving.abort()
   await Promise.allSettled(gone)
-  // Whoever asks now is heard after they were seen to leave.
+  // By the time that this later request is answered, the backend has noticed that the others have hung up.
   expect((await fetch(`${backend.url}/auth/v1/health`)).status).toBe(200)
   for (const client of busy) client.release()
   expect(await (await stays).json()).toBe(1)

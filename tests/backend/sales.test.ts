@@ -1,4 +1,4 @@
-// What a territory sold in a week, told by everybody who tells it.
+// What a territory sold in a week has to be the same on every page and in the database.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { readSheet } from '../../public/checkin/period/read.ts'
@@ -102,7 +102,7 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
       oemNet,
     ])
   }
-  // What is nowhere proves nothing.
+  // A figure that is 0 everywhere would prove nothing.
   expect(Math.min(...Object.values(seen))).toBeGreaterThan(0)
   const sold = slipSales(counted, slips)
   expect(totOf(sold, 'oem')).toBeGreaterThan(totOf(sold, 'oemNet'))
@@ -110,7 +110,7 @@ test('sales tracker, check-in, quota tracker and plain SQL agree on what each te
 
 test('an account’s page and the database agree on what left its shelf', async () => {
   const { client } = await backend.person('ann')
-  // In January there is little to tell of the new year.
+  // In January, the new year has hardly any figures yet.
   const year = new Date(Date.now() - 100 * 86_400_000).getFullYear()
   const { data: accounts } = await client.from('accounts').select('id, name').order('name').limit(12)
   const measured: number[] = []

@@ -27,7 +27,7 @@ test('a part is its product, else the product that the number means, else the nu
     (await backend.sql('select private.part_of($1, $2, $3) as part', [product, written, distributor_id]))[0]!.part
   expect(await partOf(other.id, '12')).toBe(other.id)
   expect([await partOf(null, '12'), await partOf(null, ' 0012')]).toEqual([twelve.id, other.id])
-  // Both could be meant, so neither is.
+  // 012 could mean both products, so it is taken for neither.
   expect(await partOf(null, '012')).toBe('12')
   expect(await partOf(null, '007x')).toBe(await partOf(null, '7X'))
 })
@@ -185,7 +185,7 @@ test('a number is corrected to one that a transfer has moved goods under, too', 
   }
   await send()
   await backend.sql(`update rn_products set part_no = 'T-2' where id = $1`, [product.id])
-  // That one was under way.
+  // This transfer was under way while the number was corrected.
   await send()
   const held = `select part_no, qty::int from private.stock where part_no like 'T-_'`
   expect(await backend.sql(held)).toEqual([{ part_no: 'T-2', qty: -10 }])

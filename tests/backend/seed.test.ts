@@ -12,7 +12,7 @@ afterAll(() => backend.stop())
 const marsh = '00000000-0000-4000-8000-000000000001'
 const neighbour = '00000000-0000-4000-8000-000000000002'
 
-// Each asks for what must not be there.
+// Each query finds what must not be there.
 const faults: Record<string, string> = {
   'a call whose documents bill something else than it ordered': `
     select v.account_name, v.visit_date, o.ordered, b.billed
@@ -59,7 +59,7 @@ const faults: Record<string, string> = {
                         where s.account_id = a.id and s.status in ('ordered', 'issued', 'signed') and i.spiff_paid_outside_at is null) e
     cross join lateral (select sum(l.paid) as paid from rn_spiff_lines l where l.account_id = a.id and l.method <> 'cash' and l.funded_by = 'account') p
     where paid > earned`,
-  // Opening the calendar would otherwise write.
+  // If such a call were missing, opening the calendar would write it.
   'a call of a series that is not on the calendar': `
     select a.name, due::date from accounts a
     join rn_account_settings s on s.account_id = a.id and s.call_frequency_weeks > 0

@@ -69,7 +69,7 @@ describe('the first-run set-up', () => {
     expect((await table('chief', 'rn_distributor_settings').select('legal_name, timezone, week_ends_on')).data).toEqual(
       [{ legal_name: 'V&O', timezone: 'America/Phoenix', week_ends_on: 6 }],
     )
-    // The weeks of a territory that has just been made begin on the day after that.
+    // The weeks of a new territory begin on the day after the distributor's last day of the week.
     const { data: territories } = await table('chief', 'territories')
       .select('periods_began_on')
       .order('periods_began_on')
@@ -166,7 +166,7 @@ test('reps read the prices of the lists that their territories carry', async () 
   expect(await prices('chief')).toBe(2)
   expect(await prices('driver')).toBe(0)
 
-  // A further territory that names no list opens them all.
+  // The rep covers a further territory. As long as that one names no price list, the rep can read them all.
   const coverage = { person_id: logins.rep!.id, role: 'fieldhand', scope_kind: 'territory', scope_id: south.id }
   await aRow(backend, 'role_assignments', { distributor_id: firm, ...coverage })
   expect(await prices('rep')).toBe(2)

@@ -168,7 +168,7 @@ test('a week that a later sheet was turned in for takes along the one before it 
   expect(await turnIn(second)).toBe('closed')
   const all = async () => [(await says(second)).sold, (await says(third)).sold]
   expect(await all()).toEqual([10, 60])
-  // Turned in beneath that, what it leaves there would go onto the third sheet once the second is reopened.
+  // If the first week were turned in now, its sales would stay on the second sheet, and go onto the third once the second is reopened.
   const refused = 'This week stands on the sheet of the week ending 09/11/2026. Reopen that one first.'
   expect([await turnIn(first), await all()]).toEqual([refused, [10, 60]])
   await reopen(second)
@@ -218,7 +218,7 @@ test('a call that a later sheet has told of stays there when its own week is reo
     .throwOnError()
   expect(await turnIn(second)).toBe('closed')
   await reopen(first)
-  // A device still names the week that was closed by then.
+  // The device still sends the week that was closed when the call was made.
   await rep.client.from('rn_visits').update({ week_ending: first }).eq('id', data.id).throwOnError()
   expect([(await says(first)).called, (await says(second)).called]).toEqual([0, 1])
 })
@@ -270,7 +270,7 @@ test('who turned a sheet in, and when, nobody writes; its expenses are still cor
       )
     )[0]!
   const before = await sheet()
-  // Nobody has given them a name yet.
+  // The rep's login has no name yet, so its address is used.
   expect(before.submitted_name).toBe(rep.email.split('@')[0])
   const write = (values: Row) =>
     mate.client.from('rn_week_checkins').update(values).eq('territory_id', north.id).throwOnError()

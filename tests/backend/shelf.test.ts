@@ -180,7 +180,7 @@ test('while incentive changes wait for approval, a whole shelf is saved but for 
     ['H2', 5, null],
     ['H3', 5, 9],
   ])
-  // What an approval writes is no page's own write.
+  // An approval changes the incentive in the database itself, where this rule doesn't apply.
   await backend.sql('update rn_account_products set advisor_incentive = 3 where id = $1', [first.id])
   expect(await save(6, 9, [first])).toEqual([['H1', 6, 3]])
   await aGrant(backend, distributor_id, 'fieldhand', 'approve_spiff_change')
@@ -265,7 +265,7 @@ test('a line is priced by what its number means now, and a new product takes non
   expect(await costs()).toEqual({ MS: 20, '0M1': 12 })
   const taken = await aPricedProduct('0M1', 7)
   expect(await costs()).toEqual({ MS: 20, M1: 12 })
-  // A page that read the catalogue before still says what it knew.
+  // A page that read the catalogue earlier still names the former product.
   await lines().insert([{ ...aLine('0M1'), product_id: first.id }])
   expect(await costs()).toEqual({ MS: 20, M1: 12, '0M1': 7 })
   await products().delete().eq('id', taken.id)
@@ -305,7 +305,7 @@ test('a line keeps and finds its product, also when a page writes it that does n
   await lines().delete().eq('id', waiting.id)
   await lines().update({ part_no: '0U1', product_id: null }).eq('id', other.id)
   expect(await costs()).toEqual([12])
-  // A spelling that the catalogue has given up means nothing any more.
+  // The catalogue has given up this spelling, so it means no product any more.
   await backend.sql(`update rn_products set part_no = 'U9' where id = $1`, [product_id])
   await lines().upsert({ ...other, part_no: '0U1', product_id: null })
   expect(await costs()).toEqual([null])

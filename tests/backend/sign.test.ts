@@ -62,7 +62,7 @@ interface Signing {
 }
 const sign = (asked: Signing, by: Login = at.rep) => ask(by, 'rn_sign', asked)
 
-/** The van has so many of the part by now. */
+/** Makes the van's stock of the part exactly `qty`. */
 async function load(qty: number): Promise<void> {
   const { distributor_id, van } = at
   await backend.sql('delete from rn_stock_moves where distributor_id = $1', [distributor_id])
@@ -142,7 +142,7 @@ test('ink alone, then Submit alone', async () => {
   const ink = { p_docs: [shown(invoice)], p_ink: inkBy() }
   const inked = await sign(ink)
   expect(await books()).toEqual(['van 10', 'product draft Pat', 'oem draft', 'knows Pat'])
-  // Others have emptied the van by the time that this is sent again.
+  // The signature is sent again, and others have emptied the van by now.
   await load(1)
   expect(await sign(ink)).toMatchObject({ moved: [], signer: '', paper: { stops: true } })
   await load(10)
@@ -177,7 +177,7 @@ test('a refusal names its step and its document, and nothing is written', async 
       { p_docs: [shown(slip), shown(inked)], p_ink: inkBy() },
     ],
     ['payment', slip, 'new row for relation', { p_docs: [shown(slip)], p_ink: inkBy(), p_payment: check(-1) }],
-    // The first is issued by then, and its stock has moved.
+    // When the second document is refused, the first one is issued already, and its stock has moved. All of that has to be undone.
     [
       'submit',
       slip,
@@ -225,7 +225,8 @@ test('whoever signs does so for what was shown', async () => {
     expect(await everything()).toEqual(before)
   }
 
-  // Nobody signs for a purchase order or a note, and what moved beside the first document is only left out.
+  // Nobody signs for a purchase order or a note, so these may change. If only a further document has changed, it is left out, and the first one is
+  // signed.
   ;[invoice, slip] = await paperFor({ '002310': 1, '500': 12 })
   await set({ customer_po: 'PO 9', notes: 'Ring twice' }, invoice)
   await recount(24, slip)
@@ -233,7 +234,7 @@ test('whoever signs does so for what was shown', async () => {
   expect(await sign(asked)).toMatchObject({ moved: [slip.doc.id], paper: { doc: { status: 'signed' } } })
   expect((await read(slip)).doc).toMatchObject({ status: 'draft', signature: null })
 
-  // What a colleague has taken back since does not come back with a request that is sent again.
+  // A colleague has cleared the signature, or has voided the invoice. Sending the old request again doesn't bring it back.
   for (const values of [{ signature: null }, { status: 'void' }]) {
     await set(values, invoice)
     const before = await everything()
@@ -276,7 +277,7 @@ test('the van: too little stops even the pen, a little less is asked about, and 
   expect(await sign(all([more]))).toEqual({ ...stopped, stops: false, moved: [] })
   expect(await everything()).toEqual(before)
 
-  // By all that the van has of the product, whichever way each is written, less what the document before takes.
+  // The van's stock counts with all spellings of the product, less what the first document takes.
   await backend.sql(`update rn_products set part_short = '2310' where id = $1`, [at.products[0]!.id])
   await backend.sql(
     `insert into rn_stock_moves (distributor_id, location_id, part_no, qty, reason) values ($1, $2, '2310', 1, 'count')`,
@@ -292,7 +293,7 @@ test('the van: too little stops even the pen, a little less is asked about, and 
   expect(await sign(all([invoice, other], shorter))).toMatchObject({ moved: [], paper: { doc: { status: 'signed' } } })
   expect((await books())[0]).toBe('van -43')
 
-  // Nobody has put that part on the van or counted it there: what was sold of it, and taken back, tells nothing of what is left.
+  // Nobody has ever loaded this part onto the van, or counted it there. So its sales don't tell how much is left.
   const [next] = await paperFor({ NEW: 17 })
   expect(next).toMatchObject({ short: [] })
   await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', other.doc.id)
@@ -304,7 +305,7 @@ test('the van: too little stops even the pen, a little less is asked about, and 
   expect((await read(next)).short).toMatchObject([{ part: 'NEW', by: 7 }])
 })
 
-/** Signed with a payment of 127.5, and the ink cleared again: by then the money stands on the document. */
+/** An invoice that was signed and paid with 127.5, and whose signature was cleared. The payment stays on it. */
 async function signedBefore(): Promise<Row> {
   const paid = check()
   await sign({ p_docs: [shown(invoice)], p_ink: inkBy(), p_payment: paid })
@@ -337,14 +338,14 @@ test('what was handed over is stated with each signature, and counts once', asyn
     expect(await money()).toEqual([expected])
   }
 
-  // Somebody else's money that the window did not show is left alone, and told.
+  // The window showed no payment, but somebody else has taken one. It is left alone, and the answer tells of it.
   const [other] = await paperFor({ '002310': 1 })
   await sign({ p_docs: [shown(other)], p_ink: inkBy(), p_payment: check(20) })
   await at.rep.client.from('rn_invoices').update({ signature: null }).eq('id', other.doc.id)
   const answer = await sign({ p_docs: [shown(await read(other))], p_ink: inkBy(), p_payment: check(null) })
   expect(answer).toMatchObject({ recorded: 20, paper: { payments: [{ amount: 20 }] } })
 
-  // Once the goods are with the store, an amount that was mistyped is corrected with the next signature, and none is taken back.
+  // Once the goods are with the store, the next signature can correct an amount that was mistyped, but not take the payment back.
   const [handed] = await paperFor({ '002310': 1 })
   const last = check(3000)
   await sign({ p_docs: [shown(handed)], p_ink: inkBy(), p_payment: last, p_submit: handover() })
@@ -361,7 +362,7 @@ test('what was handed over is stated with each signature, and counts once', asyn
   }
   expect(await signAnew(30)).toEqual([null, 30])
   expect(await signAnew(null)).toEqual([30, 30])
-  // That of a turned-in week is the office's.
+  // If the week is turned in, only the office can correct the amount.
   await aRow(backend, 'rn_week_checkins', {
     distributor_id: at.distributor_id,
     territory_id: at.territory.id,
@@ -439,13 +440,13 @@ test('paper that was signed without signal lands whole: what was signed last sta
   }
   const [early, middle, late] = ['2026-10-14T10:00:00Z', '2026-10-14T11:00:00Z', '2026-10-14T12:00:00Z'] as const
   await load(1)
-  // The van is short by more than it may be, and the goods are gone all the same.
+  // The van is short by more than the distributor allows. But the goods are gone, so the paper lands all the same.
   await lands(held(middle, 45), 'van -5', 'product signed Pat 45 check')
   await lands(held(early, 99), 'van -5', 'product signed Pat 45 check')
   await lands(held(late, null), 'van -5', 'product signed Pat')
   await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', invoice.doc.id)
   await lands(held(late, 30), 'van 1', 'product void Pat 30 check')
-  // Nothing is handed over that nobody has signed for.
+  // Goods can't be handed over before somebody has signed for them.
   expect(await sign({ p_docs: [{ id: slip.doc.id }], p_submit: handover() })).toMatchObject({ moved: [] })
   expect(await books()).toContain('oem draft')
   expect(await sign({ ...held(late, 30), p_docs: [{ id: randomUUID() }] })).toMatchObject({
@@ -464,7 +465,7 @@ test('ink that is not theirs to write waits for whoever it belongs to, and is no
   }
   await sign(held)
   expect((await books()).filter(words => words.startsWith('oem'))).toEqual(['oem draft Pat'])
-  // What it has signed for, a store reads.
+  // A store login can read what the store has signed for, but can't sign it.
   await sign({ p_docs: held.p_docs, p_submit: handover() })
   const clerk = await backend.login({ role: 'parts', distributor_id, dealer_id: at.store.id })
   expect(await sign({ ...held, p_ink: inkBy('Sam') }, clerk)).toMatchObject({
@@ -514,7 +515,7 @@ test('a driver whose answer was lost has the customer write anew, and takes no o
       paper: { doc: { status: 'ordered', received_by: 'Pat', signature_clears: 1 } },
     })
   expect(await sign({ ...first, p_ink: inkBy('Sam') }, driver)).toMatchObject({ moved: [id] })
-  // A device without signal doesn't know that it is signed.
+  // A device without signal doesn't know that the delivery is signed already.
   expect(await sign({ p_docs: [{ id }], p_ink: inkBy('Sam') }, driver)).toMatchObject({ details: 'ink' })
   expect(await books()).toEqual(['van 10', 'product ordered Pat', 'oem draft'])
 })
@@ -543,7 +544,7 @@ test('two people at the same instant, twenty times over: one signs, the other he
     expect(second.paper).toEqual(first.paper)
     expect(first.paper.payments).toHaveLength(1)
 
-    // Ten are there for two calls of six each.
+    // The van has ten pieces, and two calls bill six each.
     await load(10)
     const [[here], [there]] = [await paperFor({ '002310': 6 }), await paperFor({ '002310': 6 })]
     const both = await Promise.all([go(here, at.rep), go(there, at.mate)])

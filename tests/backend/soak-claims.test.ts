@@ -3,7 +3,7 @@ import { playClaims } from '../soak/claims.ts'
 import { isSoak, plays } from '../soak/rounds.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
-// The check-in page's arithmetic is asked, without a page.
+// The rounds use the check-in page's own sums, but there is no page here.
 vi.hoisted(() => {
   vi.stubGlobal('location', new URL('http://localhost/'))
   vi.stubGlobal('addEventListener', () => {})

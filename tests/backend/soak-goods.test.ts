@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 plays('the books hold what lies on the shelves, whatever was counted in between', {
-  // One distributor without a warehouse, the others with one.
+  // With these seeds, one distributor has no warehouse, and the others have one.
   first: 4,
   count: 2,
   play: seed => playGoods(backend, seed, isSoak ? 120 : 60),

@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-// A round of two acts seldom shows what it could, so a named one is played more often.
+// Two acts in the same moment seldom get in each other's way. So a round that is played again by its seed (`isNamed`) gets more turns.
 plays('of two acts in the same moment one comes after the other', {
   first: 0,
   count: meets ? 9 : 4,

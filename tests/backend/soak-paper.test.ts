@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => backend?.stop())
 
 plays('paper bills once what its call orders, whoever sends what, and however late', {
-  // One distributor without a warehouse, the others with one.
+  // With these seeds, one distributor has no warehouse, and the others have one.
   first: 4,
   count: 4,
   play: seed => playPaper(backend, seed, isSoak ? 60 : 30),

@@ -5,7 +5,10 @@ const spare: { engine: Engine; since: string }[] = []
 
 const ask = async <Row>({ pool }: Engine, text: string): Promise<Row[]> => (await pool.query(text)).rows
 
-/** Has a file changed more than rows? Whatever says what the database is made of was written before this transaction. */
+/**
+ * Whether a test file has changed the database's structure, and not only its rows. Nothing in the catalogue may be newer than the transaction
+ * `since`.
+ */
 async function isAltered(engine: Engine, since: string): Promise<boolean> {
   const catalogue = ['pg_attribute', 'pg_constraint', 'pg_policy', 'pg_proc', 'pg_trigger']
   const newer = catalogue.map(table => `exists (select from ${table} where xmin::text::bigint > ${since})`)

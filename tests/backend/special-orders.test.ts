@@ -42,7 +42,7 @@ const arrived = (part_no: string, qty: number, lies: Row = {}) =>
     fulfilled_at: now(),
     ...lies,
   })
-/** A press: the rep's own invoice, or for a driver. */
+/** Presses for paper: the rep's own invoice (`own`), or one that a driver delivers (`delivered`). */
 async function bill(
   order: Record<string, number>,
   how: 'own' | 'delivered',
@@ -73,7 +73,7 @@ async function sign(call: string): Promise<void> {
       call,
     ])
 }
-/** What the places have given, by name; what of special orders still waits, and where. */
+/** `moved`: the goods that each van and the warehouse have given for documents. `waiting`: the special orders that are still to be billed. */
 const moved = async () =>
   (
     await backend.sql(
@@ -195,13 +195,13 @@ test.each([
       )[0]!.qty
     const call = await bill({ '002310': 3 }, how)
     await sign(call.p_visit)
-    // Two of the five still wait.
+    // The store had asked for five, so two still wait.
     expect([await moved(), await waiting(), await free()]).toEqual([
       [gave],
       [{ part_no: '002310', qty: 2 }],
       van ? 17 : 18,
     ])
-    // Taken back, it lies where it came from.
+    // Once the document is void, its goods lie where they came from.
     await backend.sql(`update rn_invoices set status = 'void' where visit_id = $1`, [call.p_visit])
     expect([await moved(), await waiting()]).toEqual([
       [],
@@ -242,9 +242,9 @@ test('whoever takes a delivery himself finds its special orders on a load ticket
   const [load] = await backend.sql('select id from rn_stock_docs where location_id = $1', [at.van.id])
   for (const p_ticket of [null, load!.id])
     expect(await ask(at.rep, 'rn_suggest_load', { ...ahead, p_ticket })).toEqual([])
-  // Nobody buys for them again either.
+  // The warehouse doesn't buy anything for these special orders either.
   expect(await toBuy()).toEqual([])
-  // Whoever doesn't wait for the load has served the store with his own. What comes short of it then is owed to nobody.
+  // A rep who doesn't wait for the load serves the store with his own goods. If the load then comes short, the store isn't owed the rest.
   await bill(order, 'own', call)
   await sign(call.p_visit)
   const still = [['territory North 002310 -15'], [{ part_no: '77A', qty: 5 }]]
@@ -327,7 +327,7 @@ test.each([
     { status: how === 'own' ? 'draft' : 'ordered', part_no: '77A', qty: 12 },
   ]
   expect(await billed(call.p_visit)).toEqual(both(3))
-  // It stays there when another line changes, and is on one of them alone.
+  // The arrived part stays on its document when another line changes, and no second document bills it.
   await bill({ '002310': 4, '77A': 12 }, 'own', call)
   expect(await billed(call.p_visit)).toEqual(both(4))
   await sign(call.p_visit)
@@ -346,7 +346,7 @@ test('beside a delivery that is still to be pulled the rep bills what lies on hi
       { status: 'draft', part_no: '77A', qty: here },
     ].filter(({ qty }) => qty)
   expect(await billed(own.p_visit)).toEqual(papers(3, 5, 2))
-  // A press for the warehouse leaves the rep his own.
+  // A press for a delivery leaves the rep's own invoice as it is.
   const again = await bill({ '002310': 4, '77A': 7 }, 'delivered', own)
   expect(await billed(own.p_visit)).toEqual(papers(4, 5, 2))
   await bill({ '002310': 4, '77A': 6 }, 'own', again)
@@ -361,7 +361,7 @@ test('beside a delivery that is still to be pulled the rep bills what lies on hi
 
 test('where a delivery brings all that is ordered of a part, nothing is made beside it', async () => {
   const sent = await bill({ '002310': 1 }, 'delivered')
-  // Since the sheet was read some has come into the building, too.
+  // Since the sheet was read, goods have come onto the van and into the warehouse.
   await arrived('77A', 2, { van_id: at.van.id })
   await arrived('77A', 3)
   const answer = await ask(at.rep, 'rn_paper_raise', press(at, at.rep, { '002310': 1, '77A': 3 }, sent))
@@ -441,7 +441,7 @@ const owes = async (call: string) =>
       [call],
     )
   ).map(({ words }) => words)
-/** By somebody who isn't on the call's sheet. */
+/** Turns special orders down on another page than the call's sheet, so the sheet doesn't know of it. */
 const turnDown = async (...orders: Row[]): Promise<string[]> => {
   const { distributor_id, store, rep } = at
   const own = { distributor_id, account_id: store.id, requested_by: rep.id }
@@ -621,7 +621,7 @@ test('a finished call that counted on what came in asks for nothing anew once an
   await sign(first.p_visit)
   const again = await bill({ '002310': 1 }, 'own', first, first.docs)
   await sign(first.p_visit)
-  // After a second set of paper it goes with the next call.
+  // The call has a second set of documents. What arrives after that goes with the next call.
   await arrived('77A', 2, { van_id: at.van.id })
   await bill({ '002310': 1, '77A': 2 }, 'own', again)
   const second = await bill({ '77A': 2 }, 'own')

@@ -135,7 +135,7 @@ test('goes on when nobody reads what it prints', async () => {
   const auth = `http://127.0.0.1:${port}/auth/v1`
   const forget = () =>
     fetch(`${auth}/recover`, { method: 'POST', body: JSON.stringify({ email: founder.ADMIN_EMAIL }) })
-  // Each is told of in a line.
+  // The backend writes a line about each mail, and nobody reads its output any more.
   expect([(await forget()).status, (await forget()).status]).toEqual([200, 200])
   await new Promise(done => setTimeout(done, 500))
   expect([(await fetch(`${auth}/health`)).status, child.exitCode]).toEqual([200, null])
@@ -221,7 +221,7 @@ test('the first administrator is made with the distributor and gets in by a link
   const app = 'http://localhost:4170/'
   const link = () => passwordLinkFor(backend.pool, eva, backend.url, app)
   await link()
-  // Typed anew for a second start, the name may differ in its capitals.
+  // When the name is typed for a second start, its capitals may differ.
   await passwordLinkFor(backend.pool, { ...eva, distributor: 'NORTH Supply' }, backend.url, app)
   const address = new URL((await link())!)
   expect(address.origin + address.pathname).toBe(`${app}app.html`)
@@ -241,7 +241,7 @@ test('the first administrator is made with the distributor and gets in by a link
   )
 
   await fetch(`${backend.url}/auth/v1/user`, { method: 'PUT', headers, body: JSON.stringify({ password: 'counting' }) })
-  // Whoever has lost it since is let in again, and nobody new.
+  // The administrator has lost the password since, and is let in again. Nobody new is.
   expect(await link()).toContain('#type=recovery&')
   const ivy = { ...eva, email: 'ivy@north.example' }
   expect(await passwordLinkFor(backend.pool, ivy, backend.url, app)).toBeNull()

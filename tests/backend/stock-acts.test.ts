@@ -86,7 +86,7 @@ describe('a load', () => {
     return load
   }
 
-  /** The ticket as somebody reads it now, with what he has counted of it. */
+  /** The load ticket as somebody reads it now, with what they have counted of it. */
   async function sheet(load: Row, counted: Record<string, number>) {
     const lines = await linesOf(load)
     return {
@@ -128,7 +128,7 @@ describe('a load', () => {
       { status: 'posted' },
     ])
 
-    // Asked for when it was verified already, a part may have come all the same.
+    // A part that was added after the load was verified may have come all the same.
     const late = await sheet(await aLoad({ A: 1 }, { pulled_by: puller.id, verified_by: checker.id }), {})
     late.p_lines.push({ id: randomUUID(), part_no: 'E', asked: 3, received: 3 })
     expect(await receive(rep, late)).toMatchObject({ mine: true, otherwise: [] })
@@ -179,7 +179,7 @@ describe('a load', () => {
         turn,
       )
       const { [`A${turn}`]: aboard } = await holds(van)
-      // Whoever comes second hears what was taken instead.
+      // Whoever comes second is told what was received instead of their own count.
       const second = { mine: false, otherwise: [{ counted: aboard === 10 ? 7 : 10, taken: aboard }] }
       expect(aboard === 10 ? [one, other] : [other, one]).toMatchObject([{ mine: true, otherwise: [] }, second])
       expect((await holds(warehouse))[`A${turn}`]).toBe(-aboard!)
@@ -213,7 +213,7 @@ describe('a load', () => {
       )
       if (received.changed) expect(added.error).toBe(null)
       else expect([received.mine, aboard[a]]).toEqual(received.mine ? [true, 7] : [false, 10])
-      // What was put on it is on the van, or whoever put it on was told that it is too late.
+      // A part that was added to the load is on the van, or the person who added it was told that it is too late.
       if (aboard[a] !== undefined) expect(aboard[b] ?? null).toBe(added.error ? null : 2)
       expect((await holds(warehouse))[a]).toBe(aboard[a] === undefined ? undefined : -aboard[a])
     }
@@ -288,7 +288,7 @@ describe('a load', () => {
         [special.id],
       )
       expect(waiting).toEqual([{ id: expect.any(String), loaded: true }])
-      // One that nobody found is on no ticket any more.
+      // If nobody finds the part in the load, its special order is on no ticket any more.
       const next = { id: waiting[0]!.id }
       await docs(puller).update({ pulled_by: puller.id }).eq('id', next.id)
       expect(await receive(rep, await sheet(next, { S: 0 }))).toMatchObject({ mine: true })
@@ -302,7 +302,7 @@ describe('a load', () => {
 describe('a count', () => {
   const move = (part_no: string, qty: number, reason = 'sale') =>
     aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason })
-  /** A row of the sheet as it was opened: what the ledger showed, by spelling. */
+  /** A row of the count sheet. `seen`: the stock that the sheet showed for each spelling of the part. */
   const row = (part_no: string, counted: number | null, seen: Row = {}) => ({ part_no, counted, seen })
   const post = (by: Login, p_lines: Row[], more: Row = {}) =>
     call(by, 'rn_count_post', { p_id: randomUUID(), p_location: van.id, p_lines, ...more })
@@ -322,7 +322,7 @@ describe('a count', () => {
       hand: [{ on_hand: 7.5 }, { on_hand: 3 }, { part_no: 'C', on_hand: 2 }],
     })
     expect(await post(rep, lines, { p_id })).toEqual(answer)
-    // An answer was lost, and somebody has looked again before pressing once more. What stands is not measured against what went since.
+    // The answer was lost, and somebody has counted A again before the second press. What was posted for B isn't compared with the sale since then.
     lines[0]!.counted = 7
     await move('B', -1)
     expect(await post(rep, lines, { p_id })).toMatchObject({ moved: null })
@@ -335,7 +335,7 @@ describe('a count', () => {
     ).toEqual([
       { part_no: 'A', counted: 7.5, expected: 5 },
       { part_no: 'A', counted: 7, expected: 7.5 },
-      // It agreed, and says so.
+      // The count agreed with the stock, and is written down all the same.
       { part_no: 'B', counted: 3, expected: 3 },
       { part_no: 'C', counted: 2, expected: 0 },
     ])
@@ -369,7 +369,7 @@ describe('a count', () => {
   test('measures a product by the spellings that its row has shown, and by those that came since', async () => {
     const product = (part_no: string, part_short: string) =>
       aRow(backend, 'rn_products', { distributor_id, part_no, part_short })
-    // Both answer to K7: pages take it for the first of them.
+    // K7 is the short number of both products. Pages take it for the first of them.
     await product('K7-1', 'K7')
     await product('K7-5', 'K7')
     await move('K7-1', 4)
@@ -394,7 +394,7 @@ describe('a count', () => {
       const moved = answers.map(answer => answer.moved as unknown)
       expect(moved.filter(Boolean)).toEqual([[{ part_no: part, by: -5 }]])
       expect((await holds(van))[part]).toBe(165)
-      // The one who was told presses again.
+      // The person who was told about the other count presses again.
       expect(await post(moved[0] ? rep : mate, [row(part, 165, { [part]: 165 })])).toMatchObject({ moved: null })
       expect((await holds(van))[part]).toBe(165)
     }
@@ -548,7 +548,7 @@ describe('a count', () => {
       expect(await holds(van)).toEqual({ A: 100, a: -8 })
       await issue(await sold(now()))
       expect(await holds(van)).toEqual({ A: 100, a: -16 })
-      // Nobody had missed a piece at this count.
+      // This count finds just what the stock says.
       await lies(van, 84, 84)
       const admin = await backend.login({ role: 'distributor_admin', distributor_id })
       expect(await call(admin, 'rn_purge_documents', { p_ids: [early] })).toBe(1)
@@ -623,7 +623,7 @@ describe('a transfer', () => {
       to: '14',
       receiver: null,
     })
-    // A sheet that was changed after an answer was lost.
+    // The answer was lost, and the sheet was changed before it was sent again. The transfer stays as it was.
     expect(await send(rep, { A: 7 }, id)).toEqual(out)
     expect(await act(rep, 'sign', id)).toBe('Only the van it goes to can sign for it.')
     const signed = await act(there, 'sign', id)
@@ -695,7 +695,7 @@ describe('a transfer', () => {
       if (one.doc.status === 'posted') aboard += 1
       expect(await holds(other)).toEqual({ A: aboard })
 
-      // Nobody has it in hand while the other van is counted.
+      // A transfer is signed while its van is counted. The count doesn't have that piece yet, and must not take it off the van.
       const counted = await sent({ A: 1 })
       const [, count] = await together(
         () => act(there, 'sign', counted),

@@ -46,7 +46,7 @@ afterAll(() => backend?.stop())
 
 const now = () => new Date().toISOString()
 
-/** Paper as it stands after the acts named, written past all guards. */
+/** A stock document after the acts in `state`, for instance `transfer sent`. It is written past all guards. */
 async function paper(state: string, values: Row = {}): Promise<Row> {
   const [kind, ...done] = state.split(' ')
   const has = (act: string) => done.includes(act)
@@ -86,7 +86,7 @@ const moveOf = (doc: Row, location: Row, qty: number, reason: string, more: Row 
   ...more,
 })
 
-/** What an answer with its rows asked back comes to. */
+/** An answer in words: `done` if a row came back, `no row`, or the refusal. */
 const outcome = ({ data, error }: { data: unknown[] | null; error: { message: string } | null }) =>
   error ? error.message : data!.length ? 'done' : 'no row'
 
@@ -131,7 +131,7 @@ describe('what may happen to a stock document', () => {
     ['transfer sent received posted', 'mate', { notes: 'other' }, 'This transfer can no longer be changed.'],
     ['transfer sent void', 'mate', { received_at: now() }, 'This transfer was declined.'],
     ['transfer sent', 'puller', { status: 'void' }, 'no row'],
-    // A verify would post it.
+    // Verifying posts a load, and would post the transfer, too.
     ['transfer', 'rep', mine('verified_by'), 'This transfer can no longer be changed.'],
 
     ['load', 'mate', { status: 'posted' }, 'no row'],
@@ -431,7 +431,7 @@ test('a transfer moves both vans once, when the receiving rep signs', async () =
   expect(outcome(await moves(who.mate, both))).toContain('duplicate key')
   expect(outcome(await post())).toBe('done')
   expect([await onHand(who.rep, van, 'T1'), await onHand(who.mate, other, 'T1')]).toEqual([-3, 3])
-  // The movement at the far van can be read with its paper; what that van holds cannot.
+  // The rep can read the movement at the far van, because it belongs to their document, but not what that van holds.
   expect((await who.mate.client.from('rn_stock_moves').select('id').eq('stock_doc_id', doc.id)).data).toHaveLength(2)
   expect(await onHand(who.mate, van, 'T1')).toBe(null)
 })
@@ -538,7 +538,7 @@ test('a machine leaves and returns through whoever works its store', async () =>
     { qty: -1, location_id: warehouse.id },
     { qty: 1, location_id: other.id },
   ])
-  // A machine that could not be deleted after all takes its movement back, but none from under a later one.
+  // If a machine can't be deleted after all, its last movement can be taken back, but none before that.
   const [first, last] = (await story()).data as unknown as [Row, Row]
   expect(
     outcome(await who.rep.client.from('rn_stock_moves').delete().eq('stock_doc_id', first.stock_doc_id).select('id')),

@@ -227,7 +227,7 @@ describe('the shelf as its store sees it', () => {
     ])
     expect(await spans(rep)).toMatchObject([{ cost_with_incentives: null, total_service: null, is_withheld: true }])
     expect(await spans()).toMatchObject([{ cost_with_incentives: 25, total_service: 104.75 }])
-    // What the store typed itself is no secret of the list.
+    // A retail price that the store has typed itself gives nothing away about the price list.
     await backend.sql('update rn_account_products set retail_price = 50 where id = $1', [shelf.id])
     expect(await lines(rep)).toMatchObject([{ retail_parts: 50, markup_in_force: null, total_service: 113 }])
     const { data } = await rep.client.from('rn_account_pricing').select('total_service').eq('account_id', store.id)
@@ -266,7 +266,7 @@ describe('the shelf as its store sees it', () => {
       },
     ])
     await price('2024-03-02', 1280)
-    // An import that reads no prices puts the part on its list.
+    // An import that reads no prices puts the part on its list without one.
     await price('1900-01-01', null)
     await backend.sql('delete from rn_account_products where id = $1', [shelf.id])
     expect(await lines()).toEqual([])
@@ -294,7 +294,7 @@ describe('the shelf as its store sees it', () => {
     expect((await setLine({})).data).toEqual({ changed: ['retail_price'], edits: null, effective_from: today })
     expect(await lines()).toMatchObject([{ retail_price: null, additional_parts: 3, shop_edits: null }])
 
-    // Of what goes along only the figure counts that was typed, and that over nothing its person never saw.
+    // Only the figure that the person has typed is written, and only if they have seen the value that it replaces.
     const typed = (retail: number, seen: (number | null)[]) =>
       setLine({ p_retail_price: retail, p_additional_parts: 9, p_seen: { retail_price: seen } })
     expect((await typed(50, [null])).data).toMatchObject({ changed: ['retail_price'] })

@@ -17,11 +17,11 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-/** Each picks its rows by chance, since others are at work meanwhile. */
+/** A random row of the table. The statement itself picks it, because others change the table at the same time. */
 const any = (table: string) => `(select id from ${table} order by random() limit 1)`
 const number = (upTo: number) => `floor(random() * ${upTo})::integer`
 
-/** Of two that wait for each other one is told so, and what one wants to write on can just have gone. */
+/** What can happen when people write at once: one of two that wait for each other is refused, or a row has just been deleted. */
 const happens = /^taken back|deadlock|foreign key|outside your reach|still has calls|cannot be deleted/
 
 /** Runs these side by side, eight at a time. One in five is taken back when its work is done. */
@@ -149,7 +149,7 @@ test('what stores bought by month stands as their documents say, whatever become
     insert into rn_invoice_lines (distributor_id, invoice_id, part_no, qty, unit_price, unit_incentive)
     select '${firm}', id, 'K' || n, 1 + ${number(9)}, random() * 90, random() * 3 from document, generate_series(1, 3) n`
   const some = `where id in (select id from rn_invoices order by random() limit 2)`
-  // Of two stores an old call is known, of one by its dealer alone.
+  // The history has an old call of two stores, under the names of their dealers. Only the first dealer is linked to its store.
   const stores = await backend.sql<{ id: string }>('select id from accounts')
   const dealers = stores.slice(1).map(({ id }) => ({ distributor_id: firm, dealer_name: id }))
   for (const dealer of dealers)
@@ -209,7 +209,7 @@ test('what stores bought by month stands as their documents say, whatever become
   }
   for (const withTest of [false, true]) expect(await kept(withTest)).toEqual(await anew(withTest))
 
-  // Each change by itself: any later one would set right what the year of a store had missed.
+  // The sums are compared after each single change. Otherwise a later change could correct what an earlier one had missed.
   for (const table of ['rn_invoices', 'rn_history_visits', 'rn_history_months'])
     await backend.sql(`delete from ${table}`)
   const [first, second, third] = stores.map(({ id }) => `'${id}'`)
@@ -247,7 +247,7 @@ test('what stores bought by month stands as their documents say, whatever become
     expect(now, change).not.toEqual(before)
     before = now
   }
-  // A dealer gets its store while its last call is being moved.
+  // A dealer is linked to its store while the dealer's last call is moved to another day.
   const link = `insert into rn_history_months (distributor_id, dealer_name, account_id, year, month) values ('${firm}', 'Oak', ${third}, 2026, 3)`
   await backend.sql(
     `insert into rn_history_visits (distributor_id, dealer_name, visit_date) values ('${firm}', 'Oak', '2026-01-01')`,

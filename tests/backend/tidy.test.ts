@@ -22,7 +22,7 @@ test('in a quiet moment what has grown is looked through and the log is cut', as
     create table brought (n int, name text);
     insert into brought select n, repeat('x', 100) from generate_series(1, 200000) n`)
   expect(await log()).toBeGreaterThan(20_000_000)
-  // Each look is a question, too, and puts the quiet moment off.
+  // Each of these queries is a request, too, and puts off the next quiet moment.
   await vi.waitFor(
     async () => {
       expect(await rows(`select reltuples from pg_class where relname = 'brought'`)).toEqual([{ reltuples: 200_000 }])
@@ -55,7 +55,7 @@ test('whoever comes right before it is not ended in its place', async () => {
   const answer = new Promise((done, failed) => {
     pool.query = ((text: string, values?: unknown[]) => {
       const told = ask(text, values)
-      // What has grown is just being asked for. It would be looked through behind this.
+      // The engine is just finding out which table has grown, and would vacuum it next. This statement comes in before that.
       if (text.includes('relpages')) {
         pool.query = ask
         ask(`do $$ begin while clock_timestamp() < now() + interval '2 s' loop end loop; end $$`).then(done, failed)

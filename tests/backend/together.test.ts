@@ -58,7 +58,7 @@ test('sent for delivery meanwhile: the goods leave the van, and the driver has n
   const sent = press(at, at.mate, { '002310': 2, '77A': 2 }, held)
   for (const { head } of sent.p_docs) Object.assign(head, { status: 'ordered', ordered_at: now() })
   await raise(at.mate, sent)
-  // What no van carries and lies on one is not the driver's.
+  // 77A lies on the rep's van, so the driver's paper doesn't bill it.
   expect(await papers()).toMatchObject([{ status: 'ordered', says: '2×002310' }])
 
   const ink = signed()
@@ -86,7 +86,7 @@ test('its week turned in meanwhile: the call and its paper stand on the next she
   await aRow(backend, 'rn_week_checkins', { ...sheet, submitted_at: now() })
   const held = press(at, rep, { '002310': 2 })
   const { visit } = await raise(rep, { ...held, p_docs: [] })
-  // The box on its page still says the week that was closed.
+  // The call's page still shows the week that was closed meanwhile.
   const again = press(at, rep, { '002310': 3 }, held)
   Object.assign(again.p_save!, { seen: visit.updated_at })
   await raise(rep, { ...again, p_docs: [] })

@@ -94,7 +94,7 @@ test('each week belongs to one year: one that overlaps its neighbour, or leaves 
   expect(await enter(2026)).toBeUndefined()
   expect(await enter(2027, { first_week_ending: '2026-10-30' })).toBe(apart('10/30/2026', '10/30/2026'))
   expect(await enter(2027, { first_week_ending: '2026-11-13' })).toBe(apart('10/30/2026', '11/13/2026'))
-  // Weeks end on a Thursday by then.
+  // The distributor's weeks end on Thursdays by then, so the two years still meet.
   expect(await enter(2027, { first_week_ending: '2026-11-05' })).toBeUndefined()
   const change = async (weeks: number) =>
     (await plans().update({ weeks }).eq('territory_id', territory.id).eq('fiscal_year', 2026).select('id')).error
@@ -181,7 +181,7 @@ test("typing one of a week's figures leaves the other", async () => {
     { sales: -40, oem_sales: 80, source: 'typed', from_workbook: true },
   ])
   expect(await save(rep, [week(north), week(north)])).toMatch(/second time/)
-  // What somebody typed outlives every workbook, and a week left without a figure is none.
+  // A figure that somebody has typed isn't replaced by a workbook's. A week without any figure is deleted.
   expect(await save(rep, week(north, imported))).toEqual([])
   const blank = week(north, { week_ending: '2026-11-13', sales: null })
   await save(rep, { ...blank, sales: 5 })
@@ -192,7 +192,7 @@ test("typing one of a week's figures leaves the other", async () => {
   expect(await save(rep, week(south, { sales: 1 }))).toBe(notYours)
   await save(admin, week(south, { sales: 7 }))
   expect(await save(manager, week(south, { sales: 1 }))).toBe(notYours)
-  // Managers read everybody's figures, and take none of them over.
+  // Managers can read everybody's figures, but can't move them to their own territory.
   for (const table of ['rn_sales_weeks', 'rn_sales_plans']) {
     const taken = manager.client.from(table).update({ territory_id: north.id }).eq('territory_id', south.id)
     expect([table, (await taken.select()).error?.message]).toEqual([table, notYours])

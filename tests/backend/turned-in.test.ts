@@ -57,7 +57,7 @@ const write = async (id: string, values: Row): Promise<void> => {
   expect([error, data?.length]).toEqual([null, 1])
 }
 
-/** What was sold, taken in, paid by the bank and lent. */
+/** The sums of a check-in sheet: sales, payments, what the bank pays, and how many agreements there are. */
 async function sheet({ id }: Row, start: string, end: string, { client }: Login = admin): Promise<number[]> {
   const list = [...[first, second].filter(week => week >= start && week < end), end]
   const period = { start, end, weeks: list.length, list, open: true, startKnown: true }
@@ -66,7 +66,7 @@ async function sheet({ id }: Row, start: string, end: string, { client }: Login 
   return [totOf(salesRows(d, new Map(), new Map()).rows, 'amt'), totOf(d.pays, 'amount'), adpOf(d), d.agree.length]
 }
 const closed = (place = north, by = admin) => sheet(place, '2026-08-29', first, by)
-/** Whatever day it is, all that is not turned in stands on it. */
+/** The open sheet. It ends so late that it has everything that isn't turned in yet, whatever day it is. */
 const open = (place = north, since = '2026-09-05') => sheet(place, since, '2199-12-27')
 
 test('void paper comes off the open sheet, and what is signed again stays where it was sold', async () => {
@@ -84,7 +84,7 @@ test('void paper comes off the open sheet, and what is signed again stays where 
     [30, 0, 0, 0],
     [30, 0, 0, 0],
   ])
-  // A reopened week reads anew.
+  // Once its week is reopened, a sheet is read from the documents again.
   await admin.client.from('rn_week_checkins').update({ submitted_at: null }).eq('territory_id', north.id).throwOnError()
   expect(await sheet(north, '2026-08-29', '2199-12-27')).toEqual([60, 0, 0, 0])
 })
@@ -113,7 +113,7 @@ test('a store that is moved leaves what was turned in, and takes the rest past t
   await turnIn(south, second)
   await moveTo(south)
   const none = [0, 0, 0, 0]
-  // Who has turned it in sees it as before, and reads nothing else of the store.
+  // The rep who has turned in the sheet still sees it as before, and can read nothing else of the store that has left.
   expect([await closed(), await closed(north, rep), await open()]).toEqual([[10, 10, 10, 1], [10, 10, 10, 1], none])
   expect([await sheet(south, '2026-08-29', second), await open(south, '2026-09-12')]).toEqual([none, [20, 20, 20, 1]])
 })
@@ -173,7 +173,7 @@ test('what a sheet has taken along stays on it alone, also beneath a third one t
 })
 
 test('what a store did in the first days of the first period goes along with it, too', async () => {
-  // Its first week was closed by a Sunday.
+  // Weeks ended on Sundays then, so the period's first one ended on 8/30.
   const day = '2026-08-30'
   await sell(day, 10)
   await take(day, 10)
@@ -235,7 +235,7 @@ test.each([
   if (isBack) await moveTo(north)
   await turnIn(north, later)
   await write(first, new Date())
-  // Reopened, it is read as things stand.
+  // A reopened sheet shows what is there now.
   await write(later, null)
   expect([await closed(), await sheet(north, '2026-09-05', later)]).toEqual([
     [0, 0, 0, 0],
@@ -384,7 +384,7 @@ test('whichever day closes the weeks by then, what was taken in stands on one sh
   }
   await take(first, 10)
   await turnIn(north, first)
-  // On the Sunday after, which is that Friday's again once weeks end on Fridays.
+  // Weeks end on Sundays now, and money comes in for Sunday 9/06. Once weeks end on Fridays again, that day belongs to Friday 9/04.
   await weeksEndOn(0)
   await take('2026-09-06', 20)
   await weeksEndOn(5)
@@ -413,7 +413,7 @@ test('a week that another day has closed since is not turned in a second time', 
   await client.from('rn_week_checkins').insert(again).throwOnError()
   expect((await sheet(north, '2026-08-29', second))[1]).toBe(10)
 
-  // One that was turned in before that day changed has a sheet of its own.
+  // A territory that turned in both weeks before the day changed has a sheet for each of them.
   for (const week of [second, '2026-09-13']) await turnIn(south, week)
   const its = { territory_id: south.id, week_ending: second }
   for (const submitted_at of [null, new Date()])

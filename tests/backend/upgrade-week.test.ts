@@ -1,5 +1,5 @@
-// A week's work on an earlier version, all of it under way: this version takes its books over at one step of it after the other, and every piece comes
-// to its end as if nothing had happened. Pages that were open meanwhile send what they would have sent anyway.
+// Plays a week's work on an earlier version, and upgrades its books after each single step. All work then has to come to its end as if nothing had
+// happened. Pages that were open meanwhile send what they would have sent anyway.
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { migrate } from '../../backend/migrate.ts'
@@ -54,7 +54,7 @@ async function aPlace(backend: TestBackend): Promise<Place> {
   }
 }
 
-/** Each has a store of its own. */
+/** Gives a piece of work a store of its own. */
 async function atStore(at: Place, settings: Row = {}): Promise<Place> {
   const { backend, distributor_id, territory } = at
   const store = await aStore(backend, territory)
@@ -65,7 +65,7 @@ async function atStore(at: Place, settings: Row = {}): Promise<Place> {
 async function done(by: Login, name: string, args: object): Promise<Row> {
   const answer = await ask(by, name, args)
   const why = answer?.refused ?? (answer?.code && answer.message)
-  // Whoever has seen something else is told so, and nothing was written.
+  // `moved`: somebody else has changed the rows meanwhile, and nothing was written.
   if (why || String(answer?.moved ?? false) === 'true') throw new Error(`${name}: ${JSON.stringify(why)}`)
   return answer
 }
@@ -89,7 +89,7 @@ async function sign(by: Login, id: string, given: Row): Promise<void> {
   await done(by, 'rn_sign', { p_docs: [{ id, mark }], p_ink: null, p_payment: null, p_submit: null, ...given })
 }
 
-/** As its driver's or its rep's page sends it: all that was pulled is there. */
+/** Receives a load as the pages do it: all that was pulled is there. */
 async function receive(by: Login, p_load: string): Promise<void> {
   const { data: p_seen } = await by.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', p_load).throwOnError()
   const p_lines = (p_seen as Row[]).map(line => ({
@@ -100,7 +100,7 @@ async function receive(by: Login, p_load: string): Promise<void> {
   await done(by, 'rn_load_receive', { p_load, p_lines, p_seen })
 }
 
-/** Where goods went by this. */
+/** How much a document has moved, by place. */
 const movedOn = async ({ backend }: Place, by: 'invoice_id' | 'stock_doc_id', id: string) =>
   Object.fromEntries(
     (
@@ -124,7 +124,7 @@ const paperOf = async ({ backend, store }: Place): Promise<string[]> =>
     )
   ).map(({ said }) => said)
 
-/** Each stops wherever the new version may come, and answers how to read what became of it. */
+/** The pieces of work. Each one stops (`yield`) wherever the upgrade may come, and answers a function that reads what became of it. */
 const works: Record<string, (at: Place) => AsyncGenerator<void, () => Promise<unknown>>> = {
   async *'a call and its paper'(given) {
     const at = await atStore(given)
@@ -325,7 +325,7 @@ const works: Record<string, (at: Place) => AsyncGenerator<void, () => Promise<un
   },
 }
 
-/** What 1.2.0 had a way for, and this version reckons otherwise. */
+/** Work that 1.2.0 could do already, but whose result this version computes in another way. */
 const laterWorks: typeof works = {
   async *'goods that a store turns down'(given) {
     const at = await atStore(given)
@@ -439,7 +439,7 @@ const laterWorks: typeof works = {
     await write(rep, 'rn_week_checkins', sheet, { submitted_at: null })
     yield
     yield
-    // It is no longer for the store's new rep to take off.
+    // The reopened sheet keeps its claim on this payout, so the store's new rep can't take it off.
     const { lines } = await done(colleague, 'rn_spiff_week', { p_account: store.id, p_week: week })
     await turnIn()
     return async () => {

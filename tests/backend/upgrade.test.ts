@@ -1,4 +1,4 @@
-// A database that stands takes up a new version, or moves to another engine: whole, and then like one made anew.
+// An existing database is upgraded, or moved to another engine: whole or not at all. After that it is like one that was made anew.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -91,7 +91,7 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
 
   dir = `${former}-later`
   cpSync(migrationsDir, dir, { recursive: true })
-  // With what later tables need of earlier files.
+  // A later migration that needs a type and keys of earlier ones.
   write(
     '99990101000000_price_matches.sql',
     `-- A new kind of request; nobody asked for it
@@ -118,7 +118,7 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
     'The database could not be brought up to date. 99990102000000_slogan.sql, line 7: column "slogan" of relation "distributors" contains null values\n' +
       'Nothing of it was changed: the former version of Fieldhand still works on it.',
   )
-  // The start has words of its own for a full disk.
+  // `npm start` has its own message for a full disk, so it gets the error as it is.
   write('99990102000000_slogan.sql', `do $$ begin raise 'no space left' using errcode = '53100'; end $$`)
   await expect(migrate(standing.pool, dir)).rejects.toMatchObject({ code: '53100' })
   expect(await shape(standing)).toEqual(before)
@@ -129,7 +129,7 @@ test('an upgrade that fails changes nothing, and one that lands ends where a new
     '99990101000000_price_matches.sql',
     '99990102000000_slogan.sql',
   ])
-  // Pages that were opened before it go on until they are loaded again: what they alone ask for goes with the release after.
+  // Pages that were opened before the upgrade go on until they are loaded again. What only they ask for can be deleted in the release after.
   const known = await asked(standing)
   expect(knownToPages.filter(name => !known.includes(name))).toEqual([])
   const fresh = await freshEngine({ blank: true })
@@ -165,7 +165,7 @@ test('an upgrade that is killed half way leaves the books to the former version,
 
   dir = `${former}-later`
   cpSync(migrationsDir, dir, { recursive: true })
-  // By then what is not to last stands on the disk.
+  // The checkpoint writes the half-done upgrade to the disk before the process is killed.
   write('99990101000000_cut.sql', `checkpoint; do $$ begin raise notice 'half way'; end $$`)
   const code = (name: string) => pathToFileURL(join(import.meta.dirname, '../../backend', name)).href
   write(
@@ -288,7 +288,7 @@ test('a function or a view that is copied from the written schema is the one tha
 test('books move to another database with every row, and go on there', async () => {
   const [from, to] = [await freshEngine({ seeded: true }), await freshEngine()]
   const before = await shape(to)
-  // Written before anybody guarded that column.
+  // This text was written before its column was guarded against long texts.
   await from.pool.query(`alter table rn_products drop constraint figures`)
   await from.pool.query(
     `update rn_products set description = repeat('.', 30000) where id = (select id from rn_products limit 1)`,

@@ -26,14 +26,14 @@ const sealOf = async ({ client }: Login, territory: Row): Promise<string | undef
   (await client.from('rn_van_seals').select('seal').eq('territory_id', territory.id).maybeSingle()).data?.seal
 const handOver = () => backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, at.store.id])
 
-/** So many days at least: one on which the clocks are set back has 25 hours. */
+/** At least so many days ago: a day on which the clocks are set back has 25 hours. */
 const daysAgo = (days: number) => new Date(Date.now() - days * 25 * 3600_000).toISOString()
 const handedOut = async (days: number, holder?: Login): Promise<string> => {
   const text = 'select private.van_seal($1, (private.today($2) - $3::int)::text, $4) as seal'
   return (await backend.sql(text, [at.territory.id, at.distributor_id, days, holder?.id]))[0]!.seal
 }
 
-/** Two units that the rep has sold for cash without signal. */
+/** Lands paper for two units that the rep has sold for cash without signal. */
 async function send(by: Login, p_seal?: string, signed_at = now()): Promise<string> {
   const { p_visit, p_save, p_docs } = press(at, at.rep, { '002310': 2 })
   const doc: Row = p_docs[0]!
@@ -50,7 +50,7 @@ async function send(by: Login, p_seal?: string, signed_at = now()): Promise<stri
   expect(await ask(by, 'rn_paper_land', { p_visit, p_docs, p_seal })).not.toHaveProperty('refused')
   return doc.head.id
 }
-/** What a document has moved, by the territory of the van, and on whose sheet its money is. */
+/** The van whose goods a document has moved, how many, and the territory on whose sheet the money is. */
 const booked = (id: string) =>
   backend.sql(
     `select t.name as van, array_agg(m.qty::int order by m.created_at, m.qty) as moved, sheet.name as sheet
@@ -123,7 +123,7 @@ test('whoever has another van by now takes nothing off it with new paper', async
     return found
   }
   await handOver()
-  // The rep has had no signal since yesterday.
+  // The seal is from yesterday, because the rep has had no signal since then.
   expect(await vans(1, 0)).toEqual(['North', 'North'])
   await backend.sql('update profiles set territory_id = $1 where id = $2', [south.id, at.rep.id])
   expect(await vans(1, 0)).toEqual(['North', 'South'])
@@ -151,7 +151,7 @@ test('nobody names a van without a seal that was handed out for it lately', asyn
       [{ van }],
     ])
 
-  // It opens no store.
+  // A seal only names a van. It doesn't open a store that the login can't reach.
   const { p_visit, p_docs } = press(at, at.rep, { '002310': 2 })
   expect(await ask(at.rep, 'rn_paper_land', { p_visit, p_docs, p_seal: good })).toHaveProperty('refused')
 })

@@ -98,7 +98,7 @@ test('a held count lands the same rows however often it is sent, days later and 
     { part_no: '0B5', lost_unit_value: '12.50' },
   ])
 
-  // What was written since, on another device or line by line, is not taken back.
+  // Sending the count again doesn't take back what was written since, on another device or line by line.
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: job.head.id, part_no: 'from another device' })
   await lines(who.rep).update({ ordered: 12 }).eq('id', job.rows[0]!.id)
   const landed = await stored(job.head.id)
@@ -172,7 +172,7 @@ test('who had saved a call before is told what a later save has met there, until
   const forRep = ['A', who.rep.id, 'Mo']
   await save(who.mate, 'A')
   expect(await told()).toEqual([forRep])
-  // One's own save elsewhere is no news, and what others have still to read stays.
+  // Nobody is told about their own earlier save, and what others have still to read stays.
   await save(who.mate, 'B')
   await save(who.rep, 'C')
   const read = (by: Login) => visits(by).update({ unread: null }).eq('id', first.head.id).select('id')
@@ -208,7 +208,7 @@ test('of saves that arrive all at once the newest stands, whole', async () => {
   expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
   expect(await stored(first.head.id)).toMatchObject({ head: { notes: '11' }, rows: [{ ordered: '11' }] })
 
-  // A call that nobody has on file yet, whose newer save is not through when the older one comes.
+  // A new call. Its newer save is still being written when the older one comes.
   const unborn = count({ 'K7-5': {} })
   const [older, newer] = [20, 40].map(second => ({
     head: { ...unborn.head, notes: `${second}`, updated_at: `2026-03-02T17:00:${second}+00:00` },

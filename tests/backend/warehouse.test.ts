@@ -77,7 +77,7 @@ describe('a suggested load', () => {
     }
     await aProduct('H2.2')
     await ordered(call, 'H2.2', 2.2)
-    // Goods that a van below zero lacks have been sold already.
+    // Goods that are missing on a van below zero have been sold already, so the load doesn't replace them.
     await stocked(van, 'H2.2', -5)
     const { data } = await ask(rep)
     expect(data.map((row: Row) => row.load_qty)).toEqual([3, 6, 12, 13, 18, 24, 52, 3])
@@ -92,7 +92,8 @@ describe('a suggested load', () => {
       await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: 'K7' })
       return store
     }
-    // Phoned for 4. Over its two finished calls it took 6 and brought 3 back: 3 a call, of which the first ahead brings those 4.
+    // This store has phoned for 4. On its two finished calls it took 6, which makes 3 a call. What it gave back doesn't count. The first call ahead
+    // brings the 4.
     const waiting = await shelved()
     const open = await aCall(backend, waiting, { status: 'open' })
     await ordered(open, 'k7 ', 4)
@@ -102,7 +103,8 @@ describe('a suggested load', () => {
     await ordered(await aCall(backend, waiting, { status: 'complete', visit_date: '2026-02-02' }), 'K7-5', -3)
     await planned(waiting, '2026-03-09')
     await planned(waiting, '2026-03-13')
-    // Took 5 on its last call, beside a part that is off its shelf; further calls are skipped or too late.
+    // This store took 5 on its last call, and a part that is off its shelf. Of its planned calls only the first counts, because the others are
+    // skipped or too late.
     const regular = await shelved()
     const last = await aCall(backend, regular, { status: 'complete' })
     await ordered(last, 'K7-5', 5)
@@ -110,16 +112,16 @@ describe('a suggested load', () => {
     await planned(regular, '2026-03-10')
     await planned(regular, '2026-03-11', { status: 'skipped' })
     await planned(regular, '2026-03-14')
-    // None of these orders is the van's to carry.
+    // The van doesn't carry these orders: one store is retired, and a driver serves the other.
     await ordered(await aCall(backend, await shelved({ archived_at: '2026-01-01' }), { status: 'open' }), 'K7-5', 100)
     const driven = await shelved()
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
     await ordered(await aCall(backend, driven, { status: 'open' }), 'K7-5', 100)
-    // The rep carries this one himself.
+    // A driver serves this store, but the rep carries this order himself.
     const carried = await shelved()
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: carried.id, is_delivery: true })
     await ordered(await aCall(backend, carried, { status: 'open', carried_by_rep: true }), 'K7-5', 2)
-    // A draft has taken nothing off the van.
+    // A draft has taken nothing off the van, so its order still counts.
     const drafted = await aCall(backend, await shelved(), { status: 'open' })
     const { id: visit_line_id } = await ordered(drafted, 'K7-5', 1)
     const { id: invoice_id } = await aDocument(backend, carried, { visit_id: drafted.id, status: 'draft' })
@@ -144,7 +146,7 @@ describe('a suggested load', () => {
       },
     ])
 
-    // What another ticket asks for is on its way.
+    // What another load ticket asks for is on its way, and isn't suggested again.
     const ticket = await aRow(backend, 'rn_stock_docs', {
       distributor_id,
       location_id: van.id,
@@ -163,7 +165,7 @@ describe('a suggested load', () => {
 
     await stocked(van, 'K7-5', 100)
     expect((await ask(rep)).data).toEqual([])
-    // What a driver brings is bought, too, and the van's stock doesn't cover it.
+    // The warehouse also buys what drivers bring, and the van's stock doesn't cover that.
     const covered = [{ part_no: 'K7-5', description: null, committed: 108, forecast: 8, on_hand: 16, case_qty: 12 }]
     expect((await ask(keeper, 'rn_stock_order_suggest')).data).toEqual(covered)
     expect((await ask(rep, 'rn_stock_order_suggest')).error?.message).toBe('Your role does not build the stock order.')
@@ -353,7 +355,7 @@ describe('the queues', () => {
       const [stored, read] = [await columns(table), await columns(view)]
       return stored.filter(name => drawn.includes(name) && !read.includes(name))
     }
-    // The notes are the rep's, and no driver has void paper.
+    // Drivers don't get the rep's notes, and have no void paper.
     expect(await missing('PaperDocument', 'rn_invoices', 'rn_delivery_queue')).toEqual(['notes', 'voided_at'])
     expect(await missing('PaperLine', 'rn_invoice_lines', 'rn_delivery_queue_lines')).toEqual([])
   })
@@ -533,7 +535,7 @@ describe('a stock order', () => {
       kind: 'load',
       status: 'draft',
     })
-    // On its way already.
+    // This load was verified, so it is on its way already.
     await aRow(backend, 'rn_stock_docs', {
       distributor_id,
       location_id: van.id,
@@ -549,7 +551,7 @@ describe('a stock order', () => {
       sort: 7,
     })
     const wanted = await special(store, 'X 1', 2)
-    // Somebody has taken one off the shelf that was never booked.
+    // Somebody has taken a piece off the shelf, and never booked that.
     await stocked(warehouse, 'X1', -1)
     const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
     await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
@@ -589,7 +591,7 @@ describe('a stock order', () => {
       [['X1', 'fulfilled']],
     ])
 
-    // Nor does it go anywhere while somebody asks to turn it down.
+    // The part also stays where it is while somebody asks to turn it down.
     const refusal = { account_id: store.id, special_order_id: wanted.id, requested_by: rep.id }
     const { id: asked } = await aRow(backend, 'rn_special_order_turndowns', { distributor_id, ...refusal })
     expect(await linesOf(await aTicket())).toEqual([])
@@ -624,7 +626,7 @@ describe('a stock order', () => {
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
     await aGrant(backend, distributor_id, 'distributor_admin', 'approve_special_order')
     const store = await aStore(backend, territory)
-    // On its van by now, it takes nothing of what the warehouse has.
+    // This special order is on its van already, so it takes nothing of what the warehouse has.
     await special(store, 'X1', 2, { fulfilled_at: '2026-02-02', van_id: van.id })
     const asked = [
       await special(store, 'X1', 2, { approved_at: null }),
@@ -704,7 +706,7 @@ describe('a stock order', () => {
       status: 'ordered',
       ordered_at: '2026-03-02',
     })
-    // Picked short: the last one stays on the shelf.
+    // The driver's paper bills 3 of the 4 pieces: the last one stays on the shelf.
     await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: delivery.id, part_no: 'X1', qty: 3 })
     const ink = { signature: 'data:image/png;base64,', signed_at: new Date().toISOString() }
     const driver = await backend.login({ role: 'driver', distributor_id })
@@ -716,7 +718,7 @@ describe('a stock order', () => {
         [distributor_id],
       ),
     ).toEqual([{ location_id: warehouse.id, qty: 1 }])
-    // The store still waits for that.
+    // The store still waits for the last piece.
     expect(await toBuy()).toEqual([['X1', 'fulfilled']])
   })
 
@@ -807,7 +809,7 @@ describe('a stock order', () => {
     expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 40 }])
     await count({ part_no: 'X1', counted: 23, seen: { X1: 40 } })
     expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 40 }])
-    // Once its van has it, that covers the calls.
+    // Once the load is verified, its goods count as the van's, and no longer as the warehouse's.
     const { id: verified_by, client } = await backend.login({ role: 'warehouse_manager', distributor_id })
     await client.from('rn_stock_docs').update({ verified_by }).eq('id', load).throwOnError()
     expect(await shelf()).toEqual([{ part_no: 'X1', on_hand: 28 }])
@@ -893,7 +895,7 @@ describe('a stock order', () => {
     const arrive = (...parts: string[]) =>
       Promise.all(parts.map(part => special(store, part, 1, { fulfilled_at: '2026-03-02' })))
 
-    // A ticket that was made for nothing else goes, too.
+    // A ticket that was made only for this part is deleted with it.
     const [alone] = await arrive('X1')
     await aTicket()
     await turnDown(alone!)
@@ -956,7 +958,7 @@ describe('a stock order', () => {
       { qty: 3, ...left, rides: true },
     ])
 
-    // Its store is served by another van from now on, which gets one of the two.
+    // The store goes to another territory, whose van gets one of the two pieces.
     const other = await aTerritory(backend, distributor_id)
     const next = await aVan(backend, other)
     await backend.sql('update accounts set territory_id = $2 where id = $1', [store.id, other.id])
@@ -1060,7 +1062,7 @@ describe('a stock order', () => {
       { part_no: 'X2', ordered: 4 },
     ])
 
-    // Begun without signal, on a device that knew nothing of the other call.
+    // This call was begun without signal, on a device that knew nothing of the call for the goods.
     const call = await aCall(backend, store, { status: 'open', visited_by: rep.id })
     const paper = await aDocument(backend, store, { visit_id: call.id })
     const bill = (part_no: string, qty: number) =>

@@ -57,7 +57,7 @@ const comesIn = (id: string) =>
     at.van.id,
   ])
 
-/** `5 A, 0 S`, the calls as they were begun. */
+/** What the store got on each call, the oldest first, for instance `5 A, 0 S`. */
 async function went(): Promise<string[]> {
   const { data } = await at.rep.client
     .from('rn_visits')
@@ -73,11 +73,11 @@ async function went(): Promise<string[]> {
   )
 }
 
-/** What each reader makes of A and of S. */
+/** How much of A and of S the store got, according to each page and report that tells it. */
 async function told() {
   const { distributor_id, store, territory } = at
   const calls = await backend.sql(`select id from rn_visits where account_id = $1 and status = 'complete'`, [store.id])
-  // Only what lies between two counts is known of a shelf.
+  // What a store has sold is known only between two counts, so a later call counts both parts.
   const last = await aCall(backend, store, { visit_date: '2026-10-30', week_ending: '2026-10-30', status: 'open' })
   for (const part_no of [A, S])
     await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: last.id, part_no, counted: 0 })

@@ -137,7 +137,7 @@ describe('the line above the list', () => {
   test.each<[string, Store[], boolean]>([
     ['No accounts here yet.', [], false],
     ['1 account · 1 with account settings', [acme], false],
-    // A type alone is no set-up, and the territory's own account needs no rhythm.
+    // An account type alone doesn't count as settings, and the territory's own account needs no call frequency.
     [
       '4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
       [acme, waste, store('new'), store('typed', { account_type_id: 'd' }), retired],

@@ -10,11 +10,11 @@ import { page, type Account, type Product, type ShelfLine } from '../../public/a
 
 type Row = Record<string, unknown>
 
-/** Two tables behind the client's own requests. `lose` drops the answer to the next write of that kind, after it has landed. */
+/** Stands in for the database, with two tables. `lose`: the method of the next request whose answer gets lost after its write has landed. */
 const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string } => {
   vi.stubGlobal('location', new URL('http://localhost/'))
   vi.stubGlobal('addEventListener', () => {})
-  // The client library asks for one, and never opens it.
+  // The client library asks for a WebSocket, and never opens it.
   vi.stubGlobal('WebSocket', class {})
   return { tables: {}, lose: '' }
 })
@@ -25,7 +25,7 @@ function lost(method: string): Response | undefined {
   return Response.json({ message: 'nothing answered' }, { status: 503 })
 }
 
-/** Who else has changed the same is the database's own test: tests/backend/forms.test.ts. */
+/** Answers `rn_rows_save`, but doesn't check whether somebody else has changed the same: `tests/backend/forms.test.ts` tests that. */
 function saveRows({
   p_table,
   p_rows,
@@ -78,7 +78,7 @@ const stored = () => server.tables.rn_account_products!.map(({ part_no }) => par
 const card: RecordCard<LineToSave[]> = { state: shelfNow, save: (...step) => saveShelf(...step, () => {}) }
 const save = () => saveCard(card, account)
 
-/** As the page stands once the record is open. */
+/** Sets up the page as it stands once a store's record is open. */
 function open(rows: ShelfLine[]): void {
   server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
   Object.assign(server, { lose: '' })
@@ -247,7 +247,7 @@ describe('a save', () => {
   })
 })
 
-// The database's own figures for the same line: tests/backend/shelf.test.ts.
+// The database has to come to the same figures for this line, in `tests/backend/shelf.test.ts`.
 test('half a cent goes up, however it was worked out', () => {
   const { incBilled, retail } = priceRow(
     { part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 },

@@ -62,7 +62,7 @@ describe('the settings', () => {
     expect(bandsProblem(NaN, 0.1)).toBe('Both are fractions of a case, between 0 and 1.')
   })
 
-  /** What the form shows, as it is read again when nobody touches it. */
+  /** What is read from the rules form if somebody changes only these boxes. */
   const typed = (changes: Record<string, string> = {}, row: Parameters<typeof rulesShown>[0] = null) =>
     readRules({
       ...Object.fromEntries(Object.entries(rulesShown(row, false)).filter(([, value]) => typeof value === 'string')),

@@ -20,11 +20,11 @@ const visit = (account_id: string, visit_date: string, status = 'open'): Visit =
   status,
 })
 
-/** Words as somebody reads them; what waits for an act stands in bold. */
+/** The words on a tile as somebody reads them. Bold ones stand between asterisks: something waits there. */
 const read = (words: Markup | string) =>
   typeof words === 'string' ? words : words.markup.replace(/<\/?strong>/g, '*').replace(/<[^>]+>/g, '')
 
-/** The strip as somebody reads it. */
+/** Today's calls on Home as somebody reads them, a line for each. */
 function strip(calls: PlannedCall[], visits: Visit[] = [], away: string[] = []): string[] {
   const { stops, carried, note } = planToday(accounts, calls, visits, new Set(away), today)
   const line = ({ account, state, act, main }: (typeof stops)[number]) =>
@@ -221,7 +221,7 @@ describe('the distributor’s figures', () => {
       orgcheckin: '1 of 2 turned in',
       orgspiff: '$20.00 this week',
     })
-    // It stands for money that may have to go back.
+    // The words are bold, because money may have to go back to the store.
     expect(read(gridWords({ ...known, twice: 1 }).orginvoice!)).toBe('*1 billed twice*')
   })
 })

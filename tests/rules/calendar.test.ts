@@ -52,12 +52,12 @@ const call = (planned_on: string, more: Partial<Call> = {}): Call => ({
   updated_at: null,
   ...more,
 })
-/** As the series itself has written it. */
+/** A planned call as the store's own series writes it. */
 const due = (day: string, more: Partial<Call> = {}) => call(day, { rule_date: day, ...more })
 const byHand = { pinned: true }
 
 describe('what a plan lacks and has too much of', () => {
-  /** Every 4 weeks from today: 9/28, 10/26, 11/23, 12/21. */
+  /** What the plan lacks and has too much of, for a store that is called on every 4 weeks: 9/28, 10/26, 11/23, 12/21. */
   const work = (calls: Call[], series = every(4)) => {
     const { add, drop, unpin } = planChanges({ accounts: [A], settings: new Map([['A', series]]), calls }, today)
     return {

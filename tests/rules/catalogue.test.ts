@@ -92,7 +92,7 @@ describe('a written part number', () => {
 })
 
 test.each([
-  // quantity, in a case, down, up, what glows
+  // quantity, pieces in a case, rounded down to whole cases, rounded up, and the button that is highlighted
   [0, 12, null, 12, null],
   [1, 12, 0, 12, null],
   [11, 12, 0, 12, 'up'],

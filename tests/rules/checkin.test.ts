@@ -275,7 +275,7 @@ test('a slip is worth what the catalogue says, and names the lines without a pri
   ])
   expect([slips.val, slips.inc, slips.qty, slips.blind]).toEqual([60, 1.5, 9.5, ['B', 'Hose', 'A']])
   expect(oemRows({ ...d, unread: ['oemPrice'] }, accts).blind).toEqual([])
-  // Of prices that this login doesn't read, nobody can say that they are missing.
+  // If this login can't read the prices, nobody can say that they are missing.
   const hidden = oemRows({ ...d, oemHidden: new Set(['list']) }, accts)
   expect([hidden.isHidden, hidden.blind]).toEqual([true, ['A']])
 })

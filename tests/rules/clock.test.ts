@@ -10,7 +10,7 @@ const minute = 60_000
 const day = 1440 * minute
 const at = (moment: string) => Date.parse(`2026-${moment}Z`)
 
-/** The device's clock shows this much more than it is. */
+/** Sets the device's clock. `wrong`: how far it is ahead of the true time `now`. */
 const setClock = (now: number, wrong = 0) => vi.setSystemTime(now + wrong)
 function hear(now: number, wrong = 0, took = 300): void {
   setClock(now, wrong)
@@ -27,11 +27,11 @@ test.each([
   ['a day behind, and still so', -day, -day, noon, noon],
   ['in 1970, and still so', in1970, in1970, noon, noon],
   ['two years ahead, and still so', 730 * day, 730 * day, noon, noon],
-  // It can have been at any time since the last answer.
+  // The act can have happened at any time since the last answer.
   ['a day behind, and set right since', -day, 0, morning, evening],
   ['in 1970, and set right since', in1970, 0, morning, evening],
   ['a day ahead, and set right since', day, 0, morning, evening],
-  // Nobody can tell it from one that was right.
+  // Nobody can tell this clock from one that was right.
   ['ten minutes behind, and set right since', -10 * minute, 0, noon - 10 * minute, noon - 10 * minute],
   ['right, and set back by a little since', 0, -day, noon, noon],
   ['right, and set back since', 0, in1970, noon, noon],
@@ -74,7 +74,7 @@ test('a clock that is known to be wrong tells the right time without signal, and
     setClock(noon + later, in1970)
     expect(Math.abs(rnTrueNow() - morning - later)).toBeLessThan(2000)
   }
-  // An answer that took long says little of a clock that is right.
+  // An answer that took long tells the time only roughly, so it doesn't change a clock that is right.
   hear(evening, 0, 20_000)
   hear(evening, 0, 300)
   expect(Math.abs(rnTrueNow() - evening)).toBeLessThan(2000)
@@ -100,7 +100,7 @@ test.each([
   expect(Math.abs(rnTrueNow() - told)).toBeLessThan(2000)
   const made = momentNow()
   hear(now + minute, wrong)
-  // Whatever the device took it for, the answer leaves just one moment.
+  // The next answer settles when the act happened, whatever the device took the time for.
   const { from, to } = whenDone(made)
   expect(to).toBe(from)
   expect(Math.abs(from - now)).toBeLessThan(2000)

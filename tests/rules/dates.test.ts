@@ -123,10 +123,10 @@ test.each([
   // The week ending was typed a day off.
   [{ list: ['2026-10-09'], before: '2026-10-02' }, '2026-10-08', '2026-10-09'],
   [{ list: ['2026-10-09'] }, '2026-10-02', undefined],
-  // Weeks end on Thursdays by now: the Friday's is the one a day before it, also once that is turned in.
+  // Weeks end on Thursdays by now. Friday 10/09 belongs to the week that ends a day before it, also once that is turned in.
   [{ list: ['2026-10-08'], before: '2026-10-02' }, '2026-10-09', '2026-10-08'],
   [{ list: ['2026-10-15'], before: '2026-10-08' }, '2026-10-09', undefined],
-  // On Saturdays: what was turned in with the Friday before is not the next day's.
+  // Weeks end on Saturdays by now. Saturday 10/03 still belongs to the week of Friday 10/02, also once that is turned in.
   [{ list: ['2026-10-02'], before: '2026-09-25' }, '2026-10-03', '2026-10-02'],
   [{ list: ['2026-10-03', '2026-10-10'], before: '2026-10-02' }, '2026-10-03', undefined],
   // The first period may begin in the middle of a week.

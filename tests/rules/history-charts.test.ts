@@ -27,7 +27,7 @@ describe('the measures of a drawing', () => {
 
 const flat = (each: number) => Array.from({ length: 12 }, () => each)
 
-/** The readings of a drawing, in words. */
+/** The texts that a drawing shows under the pointer. */
 const readings = (markup: string) =>
   [...markup.matchAll(/data-tip="([^"]*)"/g)].map(([, tip]) =>
     tip!

@@ -40,10 +40,10 @@ test('what a span is worth', () => {
   const worth = { services: 24, partsRevenue: 720, partsGross: 276, laborRevenue: 1080, laborGross: 660 }
   expect(tallied()).toMatchObject({ ...worth, revenue: 1920, gross: 936, purchases: 444, incentives: 72 })
   expect(tallied({}, 45).gross).toBe(816)
-  // The price of the service is what its known parts come to, where it isn't known itself.
+  // If the price of a service isn't known, its revenue is what its known parts and the labor come to.
   expect(tallied({ total_service: null, retail_parts: null })).toMatchObject({ revenue: 1200, isUnpriced: true })
   expect(tallied({ cost_with_incentives: null })).toMatchObject({ isUncosted: true, incentives: 0, gross: 660 })
-  // Of a withheld cost nothing follows but what the store's own retail says.
+  // If this login may not see the cost, nothing is worked out from it. Only what the store's own retail prices say is known.
   const withheld = { is_withheld: true, cost_with_incentives: null }
   expect(tallied(withheld)).toMatchObject({ revenue: 1920, gross: null, isUncosted: true })
   expect(tallied({ ...withheld, retail_parts: null, total_service: null })).toMatchObject({
@@ -62,7 +62,7 @@ describe('calls and months', () => {
         row('2026-08-21', '2026-09-03', 2),
         row('2026-08-01', '2026-09-03', 3, { part_no: 'K7' }),
         row('2026-09-03', null, 4),
-        // Counted twice on one day, and today.
+        // These spans have no days: a part that was counted twice on one day, and one that was counted today.
         row('2026-09-03', '2026-09-03', 5),
         row(today, null, 6),
       ],
@@ -82,7 +82,7 @@ describe('calls and months', () => {
     expect([6, 7, 8, 9].map(services)).toEqual([0, 11, 2, 0])
     expect(months.map(({ to }) => to).slice(8)).toEqual(['2026-09-30', '2026-10-14', '2026-11-30', '2026-12-31'])
     expect(months.map(({ isAhead }) => isAhead).lastIndexOf(false)).toBe(9)
-    // On its first day a month has nothing to tell.
+    // On its first day, a month has no figures yet.
     expect(monthsOf('2026-10-01')[9]).toMatchObject({ isAhead: true, to: '2026-10-31' })
   })
 })
@@ -95,6 +95,6 @@ test('services are held against the repair orders of counted days alone', () => 
   expect(reading).toEqual({ days: 14, counted: 7, orders: 70, services: 21, isPartial: true })
   expect(rate(reading)).toBe('30%')
   expect(penetration(period, [], spans)).toMatchObject({ orders: null, isPartial: false })
-  // Nobody came in these days: that is an answer, but no rate.
+  // No repair orders in these days are a figure, too, but no rate can be worked out from it.
   expect(rate(penetration(period, [{ ...september, orders: 0 }], spans))).toBeNull()
 })

@@ -51,7 +51,7 @@ const month = (
   [cost],
 ]
 
-/** What a dealer sold of a product, as far as it has told it: the same every month. */
+/** What a dealer sold of a product: `each` in every month, up to the month `to`. For later months it has told nothing yet. */
 const told = (
   name: string,
   year: number,
@@ -121,7 +121,7 @@ test('what was sold is compared over the months that both years have reported', 
     [10, 12],
     [12, 12],
   ])
-  // Purchases still bound it: of a month that has only begun not everything was told.
+  // The months of purchases are a limit, too: a month that has only begun isn't told in full.
   page.FULL_TO = { 2026: 2 }
   load([], [told('Elm', 2026, 3), told('Elm', 2025, 12)])
   expect(activeMonths(2026, 'revenue')).toBe(2)
@@ -163,7 +163,7 @@ test('a dealer who has told less than others is compared over what it has told, 
   expect(listed()).toMatchObject({ ytd: 33, pytd: 30 })
   chosen.dealer = 'T1|Elm'
   expect([activeMonths(2026), sameMonths(2026, 3)]).toEqual([3, 30])
-  // Its own login reads no other store's rows.
+  // The store's own login reads no other dealer's rows, and gets the same figures.
   load(bought.slice(0, 18), sales.slice(0, 2))
   expect([activeMonths(2026), listed()]).toMatchObject([3, { ytd: 33, pytd: 30 }])
 })
@@ -224,7 +224,7 @@ test('a corrected price restates the year, where the sheet has a price at all', 
     [10, 10],
     [10, 10],
   ])
-  // Taken back.
+  // The corrections are taken back.
   restate(page.SALES, new Map())
   expect(page.SALES[0]!.months[0]).toBe(10)
 })
@@ -256,7 +256,7 @@ test('the system’s own months join their dealers, and leave without a trace', 
   expect(monthsOf(2026, inScope)[7]).toBe(627)
   expect([dMonths('T1|Elm', 2026)[7], dMonths('T1|Shop', 2026)[7]]).toEqual([350, 107])
   expect([page.LIVE.documents, visitsOf(2026, inScope)]).toEqual([5, 8])
-  // Most of that territory are independents, and nothing is known of the other one.
+  // A new store counts as what most dealers of its territory are. Of territory 33 nothing is known, so its store counts as a dealership.
   expect([...page.DEALERS.values()].slice(3).map(({ key, segment }) => [key, segment])).toEqual([
     ['T1|New', 'independent'],
     ['33|(account)', 'dealership'],
@@ -290,7 +290,7 @@ test('nothing is said of a year whose documents somebody else reads', () => {
     ['lapsed', null],
     ['new', null],
   ])
-  // Without signal nobody's are read. What was sold is not in them.
+  // Without signal, nobody's documents can be read. What dealers sold can still be compared, because it isn't in documents.
   page.LIVE.isRead = false
   page.DEALERS.get('T1|Elm')!.sheetsTo = 2025
   expect([directions(2026), directions(2024)]).toEqual([
@@ -321,7 +321,7 @@ test('a year that others carry on is no part of a share, a rank or a sum', () =>
     [0, 500, 0],
     [0, 0, 0],
   ])
-  // Without signal the sheets are said to be all there is, and what dealers sold is on them alone.
+  // Without signal, the old sheets are taken for all there is. What dealers sold stands on those sheets alone.
   page.LIVE.isRead = false
   expect(sum(2026)).toEqual([550, 500, 3])
   page.LIVE.isRead = true
@@ -333,7 +333,7 @@ test('a year that others carry on is no part of a share, a rank or a sum', () =>
 
 test('how a year compares', () => {
   const of = (ytd: number, pytd: number) => dirOf({ ytd, pytd })
-  // What reads +0% is no fall.
+  // A change that is shown as +0% isn't a fall.
   expect(of(99_980, 100_000)).toBe('up')
   expect([of(5, 5), of(4, 5), of(1, 0), of(0, 1), of(0, 0), of(-1, 0)]).toEqual([
     'up',
@@ -345,7 +345,7 @@ test('how a year compares', () => {
   ])
   expect([pct(998, 1000), pct(8500, 7200), pct(5, 0), pct(1, -2)]).toEqual([-0.2, 18, null, 150])
   expect([usd(-1234.5), usd('x'), usd(999.5)]).toEqual(['-$1,235', '$0', '$1,000'])
-  // What was sold and taken back leaves nothing that would pass for a sale.
+  // Sales that were all taken back leave exactly 0, without a trace that would pass for a sale.
   expect(sumTo([0.1, 0.2, -0.3])).toBe(0)
 })
 
@@ -361,7 +361,7 @@ test('a store that moved stands where it belongs by now, under its new name, and
   chosen.terr = 'T2'
   expect([monthsOf(2026, inScope, 'purchases')[0], monthsOf(2026, inScope, 'revenue')[0]]).toEqual([52, 5])
   expect(correctionKey(page.SALES[0]!)).toBe('T1|Elm|K7|2026')
-  // The only one of its territory that the old sheets know, it goes by the territory's own name.
+  // This dealer is the only one of its territory that the old sheets know, so the territory goes by its own name.
   page.TERRS = [{ id: 'id T3', name: 'West' }]
   moved[1] = 'id T3'
   load([month('T1', 'Oak', 2026, 1, 1), month('T1', 'Fir', 2026, 1, 1), moved])

@@ -193,7 +193,7 @@ describe('a workbook', () => {
       description: 'Cleaner 203',
       is_kit: false,
     })
-    // The descriptions themselves may have no heading but that of their parts.
+    // The column of descriptions may have no heading of its own, only that of the part numbers beside it.
     const both = [
       ['Item', null, 'Contains'],
       ['115', 'Cleaner 203', 'CLEANER 203'],
@@ -261,7 +261,7 @@ describe('a workbook', () => {
   })
 
   test('that has prices of two years is read by the day from which they count', () => {
-    // One goes on where no later one follows it: in a row, or in a table of its own.
+    // A price goes on until a later one follows it, in the same row or in another table.
     const both = [
       ['SKU', '2026 Cost', '2027 Cost'],
       ['115', 6, 7],
@@ -323,7 +323,7 @@ describe('a workbook', () => {
       'Injector cleaner',
     ])
     expect(products.get('B1')!.case_qty).toBe(24)
-    // A blank column is no description because prices of another year stood there.
+    // The last column is blank in the second table. That it had prices of another year before doesn't make it the description.
     const { seenCols } = read({
       West: [['Item', 'Contains', 'Cost', '2025 Cost'], ['A1'], ['Item', 'Contains', 'Cost'], ['B1']],
     })

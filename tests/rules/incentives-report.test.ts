@@ -73,7 +73,7 @@ test('a part is found however the dealer writes it, and a maker’s money is tol
     ['00115', null],
     ['00115', null],
     ['A-12-B', 'Ford'],
-    // Two parts are this one but for their signs.
+    // AB-1 and A-B1 both differ from AB1 only in their signs, so neither is taken for it.
     [undefined, null],
     ['A-B1', null],
     ['KX9', null],

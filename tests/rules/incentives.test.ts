@@ -272,14 +272,14 @@ describe('a saved week', () => {
     expect(paid()).toEqual([13, 1, [1, 12]])
     spiff.COUNTS.set('Bo|flush', '1.0')
     expect(paid()).toEqual([6, 1, [1, 5]])
-    // Somebody has typed the same figure.
+    // Somebody has typed the same figure again, so it is paid as set today.
     typeIn('Bo|flush', '1')
     expect([paid(), unsavedKeys()]).toEqual([[7, 1, [1, 6]], ['Bo|flush']])
     discard()
     expect([paid(), unsavedKeys()]).toEqual([[6, 1, [1, 5]], []])
     spiff.ANEW = true
     expect([told(), paid()]).toEqual([[], [7, 0, [1, 6]]])
-    // What was in people's hands already is corrected the same way.
+    // Counts that were paid out in cash already are corrected in the same way.
     take()
     spiff.SHOWN_WEEK = '2000-10-06'
     spiff.COUNTS.set('Bo|black', '4')

@@ -8,7 +8,7 @@ interface Sent {
   seen: Form[]
 }
 
-/** A phone number on file, and people who each have it on a form of their own, in a tab of their own. */
+/** A phone number on file that two people can change, each on a form in a tab of their own. */
 async function aPhone() {
   const file: Form = { phone: '1', Ann: 0, Bo: 0 }
   /** Whether the next request arrives, and whether its answer does. */
@@ -40,7 +40,7 @@ async function aPhone() {
       if (act === 'reads') return read()
       if (Number(act)) return void (now = { ...now, phone: act })
       line = { arrives: act !== 'cut', answers: act === 'saves' }
-      // Something else is saved along each time.
+      // Each save also changes a field that only this person uses.
       now = { ...now, [name]: Number(now![name]) + 1 }
       const { error, others } = await saveRows(client, 'accounts', [{ key: { id: 'a' }, now, known } as never])
       known = error ? inDoubt(known, now) : now
@@ -137,9 +137,9 @@ test('whatever was sent without an answer differs from anything typed next, and 
     expect(Object.keys(changesOf(typed, known))).toEqual(['phone', 'people'])
   const [ann, cy, bo] = known.people
   expect(changesOf(was.people[0]!, ann)).toEqual({ name: 'Ann' })
-  // Bo may still be on file, and Cy may be there already: each goes when the form lacks them.
+  // Bo may still be in the database, and Cy may be there already. Each of them is deleted if the form lacks them.
   expect([bo, changesOf(sent.people[1]!, cy)]).toEqual([was.people[1], { name: 'Cy' }])
-  // Sent twice it may be any of three.
+  // After two saves without an answer, the number in the database may be any of three.
   expect(inDoubt(known, { ...sent, phone: '1' }).phone).toEqual({ oneOf: ['1', '2'] })
   expect(inDoubt(known, { ...sent, phone: '3' }).phone).toEqual({ oneOf: ['1', '2', '3'] })
 })

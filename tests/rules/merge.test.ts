@@ -76,7 +76,7 @@ test('of a stock level that two sheets hold, the one that was changed last stand
   const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
   expect(parsOf(withHeldCount(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
   expect(parsOf(withHeldCount(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
-  // The other sheet has been sent since, and this one's first save with it.
+  // The other sheet's levels and this sheet's first save have been sent since, so only its later changes are left.
   expect(parsOf(withoutHeldShelf(own))).toEqual({ B: 2, C: 3 })
 })
 
@@ -102,7 +102,7 @@ test('of saves that go together, those that were held are older than what anothe
     const head = { notes: '', updated_at: `2026-10-13T0${hour}:00Z` }
     return { head, rows, parRows: [], known: { at: null, ...stand('', known) }, waited } as unknown as VisitJob
   }
-  // Held from two sheets, of which neither knew the other's figures.
+  // Two sheets were held, and neither knew the other's figures.
   const held = withHeldCount(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
   const all = withHeldCount(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
   const { rows } = mergedIntoNewer(all, { at: '2026-10-13T03:00Z', ...stand('', { A: 3, B: 3 }) })
@@ -120,7 +120,7 @@ test('a line that was emptied there comes back with what was changed here alone,
   expect(back).toMatchObject({ counted: 2, ordered: null })
   expect(back!.id).not.toBe('A')
   expect(lay({ par_at_visit: 7 })).toEqual([])
-  // An older save gives way in what was emptied, and in nothing else: a lost sale stays one.
+  // An older save gives way to the line that was emptied, but a lost sale stays one.
   expect(lay({ counted: 2, lost_qty: 4 }, true)).toMatchObject([{ counted: null, ordered: null, lost_qty: 4 }])
 })
 

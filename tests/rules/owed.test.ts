@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { isBesideOlder, owed } from '../../public/visit/paper/owed.ts'
 import { owedCases } from '../owed.ts'
 
-// The same cases as in the database.
+// The database works out the same cases in `tests/backend/owed.test.ts`.
 test.each(Object.entries(owedCases))(
   'a page knows that a call owes %s',
   (_, { order, paper = [], requests = [], owes }) => {

@@ -43,7 +43,7 @@ const paid = (name: string, amount: number, values: Partial<Payout> = {}, person
   rn_spiff_runs: { week_ending: '2026-10-09' },
   ...values,
 })
-/** Tokens that its rep claims back. */
+/** Tokens that the rep of the North territory claims back. */
 const inNorth = (value: number) => ({ territory_id: 'n', colour: 'black', qty: 1, paid: value })
 
 describe('what the bank pays', () => {
@@ -121,7 +121,8 @@ test('the clipboard gets bare rows, and a table in which account numbers are tex
   const formula = [['=IMPORTDATA("//a.b")', '-12.50', '+@SUM(1)'].map(text => ({ text, isText: false }))]
   expect(plainOf(formula)).toBe('IMPORTDATA("//a.b")\t-12.50\tSUM(1)')
   expect(tableOf(formula).markup).toContain('<td>IMPORTDATA(')
-  // Quotes around a whole cell are taken off as it is pasted, and one alone takes in the rows below.
+  // When text is pasted, quotes around a whole cell are taken off, and a single quote at the beginning takes in the rows below. So `plainOf` leaves
+  // out the first quote.
   const quoted = ['"=IMPORTDATA(A1)"', '"Quick Amy'].map(text => [{ text, isText: false }])
   expect(plainOf(quoted)).toBe('IMPORTDATA(A1)"\nQuick Amy')
 })
@@ -129,7 +130,7 @@ test('the clipboard gets bare rows, and a table in which account numbers are tex
 test('new to the bank is who was typed in within three weeks and never paid before, or has no account', () => {
   const added = (created_at: string, values: Partial<Payee> = {}) => payee({ created_at, ...values })
   const lines = [
-    // Weeks end on 10/9: three weeks before it, at midday, is 18:00 UTC.
+    // The week ends on 10/9. Three weeks before that, at midday, it is 18:00 UTC.
     paid('In time', 1, {}, added('2026-09-18T18:00:00Z')),
     paid('Too early', 1, {}, added('2026-09-18T17:59:59Z')),
     paid('Paid before', 1, {}, added('2026-10-01T12:00:00Z')),
@@ -186,7 +187,7 @@ test('money without a territory is named beside the territories, never dropped',
   const entries = entriesOf(
     [
       paid('Amy', 8),
-      // Its store has left the territory that claims it.
+      // The territory that claims this cash is no longer the store's.
       paid('Amy', 0.75, { method: 'cash' }),
       paid('Bo', 3, { account_id: 'birch' }),
       paid('Cy', 2, { account_id: 'gone' }),

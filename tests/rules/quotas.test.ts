@@ -92,7 +92,7 @@ test('the weeks that do not go into four belong to the last quarter', () => {
     [1, 1, 1, 4],
     [1, 1, 1, 1],
   ])
-  // Daylight saving begins and ends on the way.
+  // Daylight saving begins and ends in this year, which must not move its last week.
   expect(planWeeks(plan()).at(-1)).toBe('2026-10-30')
 })
 
@@ -105,7 +105,7 @@ test('the year asked for shows, else the one in force, else the latest', () => {
   const shown = (today: string, wanted?: string) => pickPlan(plans, today, wanted)?.fiscal_year
   expect(shown('2026-02-02', '2025')).toBe(2025)
   expect(shown('2026-02-02', '2031')).toBe(2026)
-  // Its first and its last day.
+  // The first and the last day of fiscal 2026.
   expect(['2025-11-01', '2026-10-30'].map(day => shown(day))).toEqual([2026, 2026])
   expect(shown('2026-11-01')).toBe(2028)
   expect(pickPlan([], '2026-02-02')).toBeNull()
@@ -126,7 +126,7 @@ describe('what a week counts as', () => {
       'null covered',
       '0 workbook',
     ])
-    // Documents that net to nothing are a figure.
+    // Documents that come to 0 in a week are a figure, too.
     expect(told('2025-11-14', known([], app))).toEqual(['0 app', 'null null'])
   })
 
@@ -135,12 +135,13 @@ describe('what a week counts as', () => {
     const brought = [row('2025-11-14', 2000, 'import'), row('2025-11-21', 300)]
     const sales = (held: Known) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
     expect(sales(known(brought, app))).toEqual(['null covered', '2000 workbook', '300 typed', '900 app'])
-    // Corrected by hand it still speaks for the week before; taken out, both follow the application again.
+    // A workbook's figure that was corrected by hand still covers the week before. If it is emptied, both weeks go by the application's documents
+    // again.
     const typedOver = (amount: number | null) =>
       known([{ ...row('2025-11-14', amount, 'typed', 5), from_workbook: true }], app)
     expect(sales(typedOver(2100))).toEqual(['null covered', '2100 typed', '900 app', '900 app'])
     expect(sales(typedOver(null))).toEqual(['900 app', '900 app', '900 app', '900 app'])
-    // Also from a day that ends no week.
+    // The workbook's last entry may stand under a day that ends no week.
     expect(sales(known([row('2025-11-25', 50, 'import')], app))).toEqual([
       'null covered',
       'null covered',
@@ -176,7 +177,7 @@ describe('a year', () => {
     expect(paid(114_400, '2025-12-01')).toEqual(['earned', 2288])
     expect(paid(114_399.99, '2025-12-01')).toEqual(['open', 0])
     expect(paid(114_399.99, '2026-01-31')).toEqual(['missed', 0])
-    // To a computer this share is a trace more than 28,000.
+    // For a computer, 28% of 100,000 is slightly more than 28,000.
     const traced = { bonus_quota: 100_000, q_weights: [0.28, 0.24, 0.24, 0.24] }
     expect(paid(28_000, '2025-12-01', traced)).toEqual(['earned', 560])
     const none = reckon(plan({ bonus_quota: null }), known([row(first, 1e6)]), '2025-12-01', usual).bonus
@@ -204,12 +205,12 @@ describe('a year', () => {
     [6, '2025-12-06'],
   ])('keeps what it sold when another day closes the week, and its plan is saved then', (day, since) => {
     rnSetWeekEnd(day)
-    // Under the old day and the new one.
+    // Weeks that end on the old day and on the new one.
     const weeks = ['2025-11-07', '2025-11-28', since].map(week_ending => weekOf('north', 100, { week_ending }))
     const app = appFigures({ weeks, slips: [] }, [], new Map()).get('north')!
     const stored = storedByWeek([row('2025-11-14', 30, 'import'), row('2025-11-21', 7)])
     const saved = readPlan(boxTexts(plan(), usual)) as { row: Partial<Plan> }
-    // The workbook covers the first week.
+    // The workbook covers the first week, so its documents don't count.
     for (const year of [plan(), plan(saved.row)])
       expect(reckon(year, { stored, app }, '2025-12-10', usual).sales.sales).toBe(237)
   })
@@ -325,7 +326,7 @@ describe('a tracking workbook', () => {
       line(null, null, 260),
       line(null, null, 260),
       heading,
-      // 11/14/2025 at noon is the day after.
+      // 11/14/2025 at noon is read as the day after.
       line(45_975.5, -20.004, null, 5),
       line(45_968, 0),
       line('Total', 500),

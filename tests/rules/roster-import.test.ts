@@ -14,7 +14,7 @@ describe('a payout account', () => {
   test.each<[Cell, ReturnType<typeof payoutOf>]>([
     ['5555-4444-3333-2222', { account: card }],
     [card, { account: card }],
-    // Typed as a number, its last digit is gone.
+    // This account was typed as a number, so its last digit is gone.
     [5555444433332220, { refused: 'other' }],
     ['5555444433332220', { account: '5555444433332220' }],
     [5.5e19, { refused: 'other' }],
@@ -78,7 +78,7 @@ test('a person is who was paid on one account, by their latest name; a name that
       [
         ['Amy Lee', card, '7/1/2026', 1, 'Alder Ford'],
         ['Amy Lee-Ray', card, '7/8/2026', 1, 'ALDER FORD INC'],
-        // The bank has sent it back.
+        // The bank has sent this payment back.
         ['Amy Lee', other, '7/9/2026', -1, 'Alder Ford'],
         ['Total', null, '7/31/2026', 3, 'Alder Ford'],
         ['Jo Roe', null, '7/8/2026', 1, null],
@@ -173,7 +173,7 @@ test('a payout account that has lost its zeros in one row has them from another'
 test('a dealership is matched where one account fits, and never guessed', () => {
   const accounts = ['Alder Kia North', 'Kia', 'Birch Chevrolet of Ogden', 'The Co'].map(name => ({ id: name, name }))
   expect(['Alder Kia', 'Kia', 'Alder Ford', 'birch chevy', 'Inc.'].map(label => autoMatch(label, accounts))).toEqual([
-    // Kia alone fits as well.
+    // Both Alder Kia North and Kia fit this name.
     null,
     null,
     null,
@@ -235,7 +235,7 @@ describe('a plan', () => {
       ['fill', true, 'email'],
       ['differs', false, 'email'],
       ['retired', false, 'account_number,email'],
-      // The sheet has lost the first zero.
+      // The sheet has lost the first zero of this account.
       ['none', false, ''],
     ])
   })

@@ -100,7 +100,7 @@ test.each<[string, (rows: Cells) => Cells]>([
 
 const shown = (date: string, z = 'm/d/yy', time = 0): Value => ({ t: 'n', v: serialOf(date) + time, z })
 
-/** The second call was on January 7, in the week ending on the 9th. */
+/** A card on which the date of the second call is written in another way. The call was on January 7, in the week ending on the 9th. */
 const dated = (month: Value, day: Value = null, year: Value = null, week: Value = shown('2026-01-09')) =>
   sheet(rows => rows.with(9, [null, week, null, month, day, year, ...rows[9]!.slice(6)]))
 
@@ -111,7 +111,7 @@ test.each<[Value, Value?, Value?]>([
   [1, 7, shown('2026-01-01', 'yyyy')],
   [1, 7, 'this year'],
   [1, 7],
-  // Every January.
+  // The old year, as people write it every January.
   [1, 7, 25],
   [shown('2026-01-01', 'mmm'), 7, 26],
   [{ t: 'n', f: 'MONTH(B10)', v: 1 }, 7, 26],
@@ -143,7 +143,7 @@ test('a call whose date nobody can read is named, and none that it may be is wri
 })
 
 test('sums are nobody’s fills', async () => {
-  // The last call's own fills are blank, and the card ends there.
+  // The row for what the last call filled is blank, and the sums below must not be taken for it.
   const sums: Cells = [
     [],
     [null, 'Total', null, null, null, null, 20, 8],
@@ -187,9 +187,9 @@ test('around New Year each call goes onto the card of its year', async () => {
     ['Main Street Motors 2026.xlsx', mainStreet.calls, february],
     ['Main Street Motors.xlsx', mainStreet.calls, february],
     ['2040 Main Street.xlsx', mainStreet.calls, february],
-    // Its first week began in the old year.
+    // This card's first week began in the old year.
     ['Main Street Motors.xlsx', began('2025-12-29'), february],
-    // It goes on from year to year.
+    // This card goes on from year to year.
     ['Main Street Motors.xlsx', began('2025-11-07'), [...december, ...february]],
     ['Main Street Motors.xlsx', [], []],
   ] as const) {
@@ -202,7 +202,7 @@ test('around New Year each call goes onto the card of its year', async () => {
     expect([file, visits.map(({ id }) => id).filter(id => written.includes(id))]).toEqual([file, gets])
     if (!gets.length) expect(lines).toEqual([unclear])
   }
-  // A new one waits for the first call of this year.
+  // A card without calls doesn't tell its year, so it waits for the first call of this year.
   const lastYear = visit(`${new Date().getFullYear() - 1}-12-30`)
   const { lines } = await write(
     sheet(rows => rows, { calls: [] }),

@@ -257,7 +257,7 @@ describe('the people', () => {
       ['Al', '4417 2039 51', 0],
       ['Bo', '4417203952', 1],
       ['Amy Lee', '4417203953', 2],
-      // A sheet keeps fifteen digits of a figure.
+      // A spreadsheet keeps only fifteen digits of a number, so this account can't be read.
       ['Cy', '', 3],
       ['Di', '', 4],
       ['Ed', '0441720395', 5],
@@ -318,7 +318,7 @@ describe('past calls', () => {
         [null, null, null, null, null, null, '5'],
         [null, 'next week', null, 'soon', 12, 26, 4],
         [],
-        // Nothing was filled, and nothing stands below.
+        // Nothing was filled on this call, so the row below is missing.
         [null, null, null, 1, 16, 26, 4],
       ]),
     ).toMatchObject({

@@ -1,4 +1,4 @@
-// What a workbook says of itself comes first, for whoever reads it and whoever writes on it.
+// What a workbook itself says, for instance about its year, counts more than its file name. That holds for the import and for the write-back.
 import { describe, expect, test } from 'vitest'
 import { isReviewed, newerOf, review, withoutCopies, type OnFile } from '../../public/accounts/bulk/cards.ts'
 import { newPerson, payoutsMoved, payoutWords, withPayouts } from '../../public/accounts/people/roster.ts'
@@ -115,7 +115,7 @@ test('of several spiff tabs that of the newest year is read', async () => {
       { [old]: people('1111'), [now]: people('2222') },
       { [now]: people('2222'), [old]: people('1111') },
     ]) {
-      // The next year's may wait there already.
+      // The tab of the next year may be there already.
       const { spiff } = await cardOf({ ...others, ...tabs, 'Spiffs 2027': people('').slice(0, 1) })
       expect([old, now, spiff.ok && spiff.people[0]!.account_number]).toEqual([old, now, '2222'])
     }
@@ -191,11 +191,11 @@ test('the calls of all its years are read, and none is written onto the tab of a
     expect(await callsIn({ ...tabs, [more]: old })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
     expect(await write({ ...tabs, [more]: old }, [visit('2026-10-09')])).toMatchObject({ ok: false, adds: 0 })
   }
-  // A workbook may have none that is called just so.
+  // A workbook may have no tab that is called just "Runsheet".
   const { Runsheet: now, ...others } = tabs
   const halves = { 'Runsheet Jan-Jun': old, '2026 Runsheet Jul-Dec': now! }
   expect(await callsIn({ ...others, ...halves })).toEqual({ calls: ['2025-12-05 2', ...january], odd: [] })
-  // Another counter of the same store was mostly called on the same days.
+  // Another counter of the same store, which was mostly called on the same days. Its tab isn't taken for a copy.
   const { Runsheet: lane } = runsheetTabs({
     calls: mainStreet.calls.with(1, { date: '2026-01-08', counted: { 5068: 9 } }),
   })
@@ -358,7 +358,7 @@ test('where some dates can only have their day first, none is taken for the othe
   )
   expect(await callsIn(dated('23/1/2026', june, '13/2/2026', '6/3/2026'))).toMatch(/4 rows with an impossible date/)
   expect(await callsIn(dated('1/23/2026', '2/6/2026', '2/13/2026', '3/6/2026'))).toMatchObject({ odd: [] })
-  // One slip of the pen turns no other date.
+  // One date with day and month the wrong way round doesn't change how the others are read.
   expect(await callsIn(dated('1/23/2026', '2/6/2026', '13/2/2026', '3/6/2026'))).toMatchObject({
     calls: [expect.stringContaining('2026-01-23'), expect.stringContaining('2026-02-06'), expect.anything()],
     odd: ['row 12 (13/2/2026)'],
@@ -380,7 +380,7 @@ describe('of several workbooks of one store', () => {
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([file2026, undefined, file2026])
     rows[1]!.use = false
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, undefined, file2025])
-    // Another rooftop is no newer one.
+    // The workbook of another store isn't taken for a newer one of this store.
     const rooftops = (
       await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460', ...callsOf(2025) }])
     ).filter(isReviewed)
@@ -392,7 +392,7 @@ describe('of several workbooks of one store', () => {
     ['Main Street Motors OLD.xlsx', 'Copy of Main Street Motors.xlsx'],
     ['Main Street Motors - Copy (2).xlsx', 'Main Street Motors final.xlsx'],
     ['Main Street Motors.xlsx', 'Main Street Motors 2026 (12).xlsx'],
-    // They lay in folders of their years.
+    // Both files have the same name, because each lay in the folder of its year.
     ['Main Street Motors.xlsx', 'Main Street Motors.xlsx'],
   ])('their calls tell which one that is: %s, %s', async (old, now) => {
     const dropOn = (today: string): [string, Partial<BookData>, typeof read][] => [

@@ -98,7 +98,7 @@ test('documents by their words and their state', () => {
     [false, true],
     [false, false],
   ])
-  // With its ink cleared, too: the goods have changed hands.
+  // A delivered document counts as handed over, even if its signature was cleared: the goods have changed hands.
   expect([{ delivered_at: '2026-01-01' }, { status: 'issued' }].map(isHanded)).toEqual([true, false])
   expect([rnInternalLabel('promo'), rnInternalLabel(null), rnInternalName('North', 'writeoff')]).toEqual([
     'Promo',
@@ -237,7 +237,7 @@ describe('pay periods', () => {
     expect(say('2026-09-18')).toEqual(['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'])
     await load([], '2026-08-29')
     expect(say('2026-10-02')[3]).toBe('Open — 5 weeks ending')
-    // Nor is there anything before the beginning.
+    // A week from before the first period stands alone, too.
     expect(say('2026-08-21')).toEqual(['2026-08-21', '2026-08-21', '08-21', 'Open — week ending'])
     expect(rnPeriodLabel(null)).toBe('Week ending')
   })
@@ -268,7 +268,7 @@ describe('paged reads', () => {
   const table = (rows: number, { failAt = Infinity, copiedAt = -1 } = {}) => {
     const asked: string[] = []
     let answered = 0
-    /** How many answers had come each time that something was asked. */
+    /** For each request, how many answers had come before it was sent. The size of this set is the number of waits. */
     const begun = new Set<number>()
     const make = () => {
       const orders: string[] = []
@@ -308,7 +308,7 @@ describe('paged reads', () => {
   })
   test.each([
     ['rn_invoices', '', ['after - 0-999', 'after 999 0-999']],
-    // The device finds its copies by the whole address.
+    // These are asked for by position, and not by the last row: the device finds its copies by the whole address.
     ['rn_visits', '', ['after - 0-999', 'after - 1000-1999']],
     ['rn_invoices', '?order=doc_date', ['after - 0-999', 'after - 1000-1999']],
   ])('%s%s in pages', async (table, order, pages) => {

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 
 vi.hoisted(() => {
   vi.stubGlobal('location', new URL('http://localhost/'))
-  // Its clocks go forward on 3/8.
+  // In Denver, the clocks go forward on 3/8.
   process.env.TZ = 'America/Denver'
 })
 

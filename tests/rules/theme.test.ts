@@ -27,7 +27,7 @@ describe('a question', () => {
   test('reads as the caller says', () => {
     const words = { ok: 'Leave without saving', cancel: 'Keep working' }
     expect(readQuestion('Leave this part?', { ...words, danger: true })).toMatchObject({ ...words, danger: true })
-    // What writes never has the focus by itself.
+    // A button that writes something (`isCostly`) never has the focus by itself.
     expect(['Post this count?', 'Go on?'].map(question => readQuestion(question).isCostly)).toEqual([true, false])
     expect(readQuestion('Delete it?', { danger: false })).toMatchObject({ ok: 'Delete', danger: false })
   })

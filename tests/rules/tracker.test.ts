@@ -65,7 +65,7 @@ describe('an old call', () => {
     const counts = afterCards(cards)
     const doc = (week_ending: string, account_id = 'alder') => counts({ account_id, week_ending })
     expect([doc('2026-09-04'), doc('2026-09-11'), doc('2026-09-04', 'birch')]).toEqual([false, true, true])
-    // On the day that ends the week, the Runsheet has all of it.
+    // If the call was on the day that ends the week, the Runsheet has all of that week.
     expect(
       afterCards(cardsOf([call('2026-09-11')], ['2026-09-11']))({ account_id: 'alder', week_ending: '2026-09-11' }),
     ).toBe(false)
@@ -108,7 +108,7 @@ test('a slip is worth what the account’s list said on its day: nothing is a pr
     blind: { length: 4 },
   })
 
-  // A later price changes nothing about what was delivered before; a part that had none counts at the first one it was given.
+  // A later price changes nothing about what was delivered before. If a part had no price then, the first one that it gets counts.
   const dated = {
     ...prices,
     oemPrice: new Map([['fleet|a', [on('2026-03-01', 10), on('2026-06-01', null), on('2026-09-11', 4)]]]),
@@ -141,7 +141,7 @@ describe('what left a shelf', () => {
       line('2026-03-06', '5068', 10, 5),
       line('2026-03-01', '5068', null, 50),
       line('2026-03-13', '5068', null, 3),
-      // Another part than the one above.
+      // 005068 is another part than 5068.
       line('2026-03-06', '005068', 4, 4),
       line('2026-03-06', 'SHORT', 2, 12, { delivered: 0 }),
       line('2026-03-13', 'SHORT', 1, null),

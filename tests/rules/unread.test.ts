@@ -17,11 +17,14 @@ import { cardParts, zipped } from './writeback-card.ts'
 
 const opened = (tabs: Record<string, Cells>) => openWorkbook(new Blob([new Uint8Array(workbook(tabs))]), withCellTexts)
 
-/** A formula that a program saved and left to others to reckon. */
+/** A formula that a program has saved without its result. */
 const unanswered = { t: 'n', f: '11.45*1.1' } as CellObject
 const notThere: CellObject = { t: 'e', v: 42 }
 
-/** What stands there, how an import names it, and what people's own sheets mean by it; undefined where that could be two things. */
+/**
+ * Cells that hold no plain number: the cell, how an import names it, and what it means on people's own sheets. The last is undefined if the cell
+ * could mean two things.
+ */
 const broken: [Cells[0][0], string, number?][] = [
   [notThere, '#N/A'],
   [unanswered, 'a formula without its result'],
@@ -33,7 +36,7 @@ const broken: [Cells[0][0], string, number?][] = [
   ['9.50 USD', '9.50 USD', 9.5],
   ['1.234,50', '1.234,50', 1234.5],
 ]
-/** Somebody typed 5-12, or 12.5 where a point parts the day from the month. */
+/** Somebody typed 5-12, or 12.5 in a country that writes dates so, and the spreadsheet has made a date of it. */
 const madeDate: (typeof broken)[0] = [{ t: 'n', v: 46154, z: 'd-mmm' }, 'May 12, 2026']
 const unclear = broken.filter(([, , meant]) => meant === undefined)
 
@@ -187,7 +190,7 @@ test('words that nobody can read empty nothing of the catalogue, and neither doe
   expect(kitWords(parsed, 'd', sameKits(parsed, onFile, kits))).toEqual([])
 })
 
-/** People write their cards by hand. */
+/** Runsheets are written by hand, so the meaning of a figure counts there, however it is written. */
 describe.each([...broken, madeDate])('%j on a runsheet', (cell, named, meant) => {
   const put = (rows: Cells, row: number, column: number, value: Cells[0][0]) => {
     rows[row - 1] = Object.assign([...rows[row - 1]!], { [column - 1]: value })
@@ -202,7 +205,7 @@ describe.each([...broken, madeDate])('%j on a runsheet', (cell, named, meant) =>
     const { cards } = await read(new File([new Uint8Array(workbook(tabs))], 'Main Street Motors 2026.xlsx'), () => {})
     const [{ card, shelf, visits, unread }] = cards as [(typeof cards)[0]]
     if (!shelf.ok || !visits.ok) throw new Error('unread')
-    // Nobody counts a shelf in dollars.
+    // A count with a dollar sign can't be right.
     const counted = /[$U]/.test(named) ? undefined : meant
     const said = { 'Set Up Sheet row 9': meant, 'Pricing row 4': meant, 'Runsheet row 8': counted }
     expect([card.labor_rate, shelf.items[0]!.advisor_incentive, visits.visits[0]!.lines[0]!.counted]).toEqual(

@@ -34,7 +34,7 @@ test('a number that names something is read as its cell shows it, or not at all'
     [number(123456789012), '123456789012'],
     ['0050', '0050'],
     ['5E12', '5E12'],
-    // What went through a file with commas, or had more digits than a spreadsheet keeps.
+    // These numbers have lost digits: they went through a file with commas, or had more digits than a spreadsheet keeps.
     ['5.55544E+15', '', '5.55544E+15'],
     [number(5555440000000000, '0'), '', '5555440000000000'],
     [number(123457000000, '0'), '', '123457000000'],

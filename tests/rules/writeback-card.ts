@@ -24,7 +24,7 @@ const sheet = (rows: string[], { cols = '', last = 'H40' } = {}) =>
 const DATE = 1
 const BOX = 2
 
-/** Of the two rows of a call, as they wait to be filled. */
+/** The two empty rows of a call: one for what was counted, and one for what was filled. */
 const pair = (n: number) => [
   row(
     n,
@@ -60,7 +60,10 @@ const call = (n: number, [week, month, day, year]: number[], counts: [number, nu
 
 const lastPair = 24
 
-/** Two parts, four calls in January 2026, five pairs of rows that wait, and a column that waits for a part, read from row 31. */
+/**
+ * A workbook with two parts, four calls in January 2026, and five empty pairs of rows. Column Z is free for another part, which it reads from row 31
+ * of the Set Up Sheet.
+ */
 export function cardParts({ name = 'Fill in the Info Sheet', no = '00412' } = {}): Parts {
   const runsheet = sheet(
     [
@@ -153,7 +156,7 @@ export function cardParts({ name = 'Fill in the Info Sheet', no = '00412' } = {}
   ])
 }
 
-/** Archives as other programs write them. */
+/** How other programs may write such an archive. */
 export interface Packing {
   /** Checksum and sizes follow the content. */
   descriptors?: boolean
@@ -183,7 +186,7 @@ export function zipped(
       return bytes
     }
     const local = header(0x04034b50, !descriptors, 30)
-    // Its own extra field, which the directory lacks.
+    // An extra field that only this header has, and not the directory.
     local.writeUInt16LE(4, 28)
     const after = Buffer.alloc(descriptors ? 12 : 0)
     if (descriptors) sizes.forEach((size, i) => after.writeUInt32LE(size, 4 * i))

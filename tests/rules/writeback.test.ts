@@ -37,7 +37,7 @@ const runsheet = 'xl/worksheets/sheet3.xml'
 const edited = (parts: Parts, change: (sheet: string) => string, part = runsheet): Parts =>
   new Map(parts).set(part, change(String(parts.get(part))))
 
-/** What the sheet holds there, once it is opened again. */
+/** The values of these cells on the Runsheet tab, once the workbook is opened again. */
 async function cells(bytes: Uint8Array<ArrayBuffer> | null, ...references: string[]) {
   const rows = (await reader(bytes!)).Sheets['Runsheet']!['!data']!
   return references.map(reference => {
@@ -90,7 +90,7 @@ describe('a call written into a card', () => {
 
   test('is found there the next time, and gets what it lacked by then', async () => {
     const first = await write(cardParts(), [visit('2026-10-09', [['5068', 5]])])
-    // Nothing was ordered, so nothing was filled, whatever the card's own sum would say.
+    // Nothing was ordered, so 0 was filled, whatever the card's own formula would say.
     expect(await cells(first.bytes, 'G16', 'G17')).toEqual([5, 0])
     const again = (lines: Line[]) => writeCard(reader, first.bytes!, 'x.xlsx', context([visit('2026-10-09', lines)]))
     expect(await again([['5068', 6, 1]])).toMatchObject({
@@ -116,7 +116,7 @@ describe('a call written into a card', () => {
     expect(both.adds).toBe(2)
     expect(await writeCard(reader, both.bytes!, 'x.xlsx', context(calls))).toMatchObject({ ok: true, bytes: null })
 
-    // Of two that lack the same part the first one's stands, as if they had come one after the other.
+    // Two calls of one day lack the same part. The first one's count is written, as if the second call had come later.
     const late = calls.map((call, i) => ({ ...call, lines: [{ part_no: '5099', counted: 3 + i, ordered: null }] }))
     const filled = await writeCard(reader, both.bytes!, 'x.xlsx', context(late))
     expect(filled).toMatchObject({ ok: true, filled: 1 })
@@ -183,7 +183,7 @@ test('rows that a filter hides are left alone, and named', async () => {
     'NOT written, on rows that a filter hides -- take the filter off first: 2026-10-09 (row 16), 2026-01-02 (row 8)',
   ])
   expect(await cells(bytes, 'Z8', 'G16', 'G18')).toEqual([undefined, undefined, 5])
-  // What somebody has hidden by hand waits for calls as before.
+  // Rows that somebody has hidden by hand, without a filter, take calls as before.
   expect(await write(edited(cardParts(), hide), calls)).toMatchObject({ adds: 2, filled: 1 })
 })
 
@@ -207,7 +207,7 @@ test('a sheet that several programs have written on takes a call like any other'
   expect(lines).toContain("added to the card's Set Up Sheet: 5099 (row 31, column Z)")
   expect(await cells(bytes, 'B16', 'D16', 'F16', 'G16', 'G17', 'Z7', 'Z16')).toEqual([46304, 10, 26, 5, 7, 5099, 3])
 
-  // The grid ends where the averages begin, whatever they said when the workbook was saved.
+  // The rows for calls end where the averages begin, even if the workbook was saved without their results.
   const months = ['02', '03', '04', '05', '06'].map(month => visit(`2026-${month}-06`))
   expect((await write(mixed, [call, ...months])).lines).toContain("NO ROOM for 1 -- the card's empty rows ran out")
 })
@@ -249,7 +249,7 @@ describe('formulas that other cells live on', () => {
       const { lines, bytes } = await write(edited(cardParts(), change), [october])
       expect(lines).toContain(`fill cells left as the card's own formula (shared-formula masters): ${kept}`)
       expect(await cells(bytes, 'G16', 'H16')).toEqual([5, 2])
-      // An order that has no place there is not tried anew each time.
+      // If there is no place for an order, it isn't tried again each time.
       const ordered = [visit('2026-10-09', [['5068', null, 7]])]
       const first = await write(edited(cardParts(), change), ordered)
       expect(await writeCard(reader, first.bytes!, 'x.xlsx', context(ordered))).toMatchObject({ ok: true, bytes: null })

@@ -3,7 +3,8 @@
 -- everything there when it is turned in by itself.
 -- A loan that stays on a later sheet is filed under its week, as all else there: in those between its store may have been elsewhere.
 -- What was turned in by itself beneath a sheet has left that everything: reopened and turned in again, it covers those weeks as before.
--- No week leaves anything on a sheet beneath a third one, wherever that one begins.
+-- A week can't be turned in if its paper or money would stay on a later sheet, and a third sheet covers that one's week, too: once the
+-- later sheet is reopened, all of it would go onto the third.
 create or replace function private.claim_cash() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -16,12 +17,13 @@ declare
   stays boolean;
   began constant date := private.periods_began(new.territory_id);
 begin
-  -- Cash that is just being written belongs to this sheet, or sees that it is turned in.
+  -- With this lock, cash that is being written at the same moment is on this sheet, or finds that the sheet is turned in.
   perform pg_advisory_xact_lock(hashtextextended('cash ' || new.territory_id, 0));
   if new.submitted_at is null then
-    -- Rings follow the cash again, unless they were typed otherwise.
+    -- The sheet's Rings follow its cash again, unless somebody has typed another figure.
     update rn_week_checkins set exp_rings = nullif(exp_rings, private.rings_due(new)) where id = new.id and claim_week is null;
-    -- The bank's lists of turned-in weeks stay as they are, also those that a store has left behind.
+    -- A reopened sheet lets go of its payouts, except for those in the bank's list of a week that is still turned in. That may be a week of a
+    -- territory that their store has left.
     update rn_spiff_lines set claimed_on = null, list_week = null
     where claimed_on in (select id from rn_week_checkins where territory_id = new.territory_id and submitted_at is null)
       and not private.is_told(list_week, account_id);
@@ -29,7 +31,8 @@ begin
     where territory_id = new.territory_id and submitted_at is null and claim_week is not null and not exists (
       select from rn_week_checkins
       where territory_id = s.territory_id and submitted_at is not null and week_ending between s.week_ending and s.claim_week);
-    -- Paper that is void or without ink since is no sale there any more, unless another territory's sheet has taken it off.
+    -- `off_week` is the sheet that takes a void or unsigned document off the sales. Once the sheet that had counted the document is open again,
+    -- nothing has to come off, unless another territory's sheet has taken it off already.
     update rn_invoices set off_week = null
     where distributor_id = new.distributor_id and off_week is not null and not private.is_told(coalesce(claim_week, week_ending), account_id)
       and not private.is_told(off_week, account_id);
@@ -47,13 +50,14 @@ begin
     since := reopened.covers_since;
     filed := private.filed_since(reopened);
   end if;
-  -- Of one that is open this week has taken its own.
+  -- Later sheets that are open no longer cover this week's days.
   update rn_week_checkins set covers_since = new.week_ending + 1
   where territory_id = new.territory_id and submitted_at is null and week_ending > new.week_ending and covers_since <= new.week_ending;
   select * into later from rn_week_checkins
   where territory_id = new.territory_id and submitted_at is not null and week_ending > new.week_ending and covers_since <= new.week_ending
   order by week_ending limit 1;
-  -- A week that was claimed reaches no further back than the sheet that did: what lies before was let go since, and waits for its own.
+  -- If a later sheet has claimed this week, this one covers no days before the first day of that sheet. Those earlier days were let go since, and
+  -- wait for a sheet of their own.
   if new.claim_week is not null and later.covers_since > since then
     since := later.covers_since;
     filed := private.filed_since(later);
@@ -65,11 +69,12 @@ begin
   update rn_spiff_lines l
   set claimed_on = coalesce(claim.id, new.id),
       claim_week = case when claim.week_ending > new.week_ending then claim.week_ending else l.claim_week end,
-      -- What was counted in a week that was closed before stands apart in its list for good.
+      -- What the bank pays is marked with the week in whose list it stood. A payout that was counted after its week was closed gets no mark, and
+      -- stands apart in the list for good.
       list_week = case when l.claimed_on is not null then l.list_week
                        when l.method is distinct from 'cash' and p.paid_week = p.week_ending then p.paid_week end
   from rn_sheet_payouts p
-  -- One that was reopened has let go: its store may have moved since.
+  -- A reopened sheet has let go of its payouts, because their store may have moved since.
   left join rn_week_checkins claim on claim.id = p.claimed_on and claim.submitted_at is not null
   where l.id = p.id and p.account_id = any (stores) and private.sheet_of(p.account_id, p.week_ending) = new.territory_id
     and (l.claimed_on is not null or new.claim_week is null)
@@ -82,10 +87,10 @@ begin
     update rn_week_checkins set exp_rings = nullif(private.rings_due(new), 0) where id = new.id and exp_rings is null;
   end if;
 
-  -- What a later sheet was turned in for stays on that one. An earlier week that was reopened since is no part of it.
+  -- Paper and money that a later sheet was turned in for stay on that sheet. An earlier week that was reopened since is no part of it.
   if later.id is not null then
     filed := greatest(filed, private.filed_since(later));
-    -- What a store did that has left in between has no place there any more: it would go onto a sheet of its new territory.
+    -- If a store has left the territory in between, its paper can't stay on the later sheet: it would go onto a sheet of its new territory.
     perform private.check(not exists (
       select from private.left_territories
       where territory_id = new.territory_id and until >= since and private.sheet_of(account_id, later.week_ending) is distinct from new.territory_id),
@@ -103,7 +108,7 @@ begin
     update rn_equipment_agreements set sheet_date = later.week_ending - 3
     where account_id = any (stores) and sheet_date between greatest(since, later.covers_since) and new.week_ending
       and private.sheet_of(account_id, sheet_date + 3) = new.territory_id;
-    -- Beneath a third sheet that would go onto the third as soon as the second is reopened.
+    -- If a third sheet covers the later sheet's week, too, all of this would go onto the third as soon as the later one is reopened.
     perform private.check(not (stays or found) or not exists (
       select from rn_week_checkins
       where territory_id = new.territory_id and submitted_at is not null and week_ending > later.week_ending
