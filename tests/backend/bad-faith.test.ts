@@ -111,7 +111,7 @@ async function deletedStore(): Promise<void> {
 let gone: string
 
 /** A part of the catalogue, and its line on the store's shelf, with an incentive of 1. */
-async function twoLines(): Promise<void> {
+async function productAndLine(): Promise<void> {
   product = await add('rn_products', { part_no: 'K7' })
   await add('rn_account_products', {
     account_id: at.store.id,
@@ -346,7 +346,7 @@ const cases: Case[] = [
   },
   {
     what: 'a higher incentive, on a line of an invented part that becomes another one',
-    given: twoLines,
+    given: productAndLine,
     ask: async (client, me) => {
       const line = ofStore({ id: me, part_no: me, advisor_incentive: 9 })
       await client.from('rn_account_products').insert(line)

@@ -167,7 +167,7 @@ describe('a store that was handed over', () => {
       [],
       [{ ...INK, signed_at: '2020-01-01T00:00:00+00:00' }, { status: 'issued' }],
     ],
-  ])('takes no goods off its former van when its draft %s', async (_, before, after) => {
+  ])('takes its goods off the right van when its draft %s', async (_, before, after) => {
     for (const values of before) await change(at.invoice, values)
     const { van, rep } = await handStoreOver()
     for (const values of after) expect(await change(at.invoice, values, rep)).toMatchObject(values)

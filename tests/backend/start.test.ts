@@ -165,8 +165,8 @@ test('every common no leaves the demonstration out', () => {
 test('of several that start at once one has the folder, and a killed one leaves it free', async () => {
   const dir = mkdtempSync(join(folder, 'taken-'))
   const taker = `
-    import { takeFolder } from '${pathToFileURL(join(root, 'backend/lock.ts')).href}'
-    console.log(takeFolder('${dir}'))
+    import { lockFolder } from '${pathToFileURL(join(root, 'backend/lock.ts')).href}'
+    console.log(lockFolder('${dir}'))
     process.stdin.resume()`
   const takers = await Promise.all(
     Array.from({ length: 4 }, async () => {
