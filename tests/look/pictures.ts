@@ -12,13 +12,13 @@ const tablet: BrowserContextOptions = { viewport: { width: 1180, height: 820 }, 
 interface Picture {
   who: string
   address: string
-  /** What is pressed to get there. */
+  /** Selectors of what is clicked on the way to the picture, one after the other. */
   presses?: string[]
-  /** What stands at the top. */
+  /** Selector of the part that the page is scrolled to, so that it stands at the top of the picture. */
   from?: string
 }
 
-/** By the names under which the guides show them. */
+/** Each picture under its file name in the guides, and the screen that it shows. */
 const pictures: Record<string, Picture> = {
   'rep-home': { who: 'joy', address: 'app.html' },
   'rep-calendar': { who: 'joy', address: 'calendar.html' },

@@ -192,7 +192,7 @@ describe('a call that is dated wrong', () => {
     await settles(() => text(page, '#checkMsg')).toBe('Saved: 03/05/2025 under week ending 03/07/2025.')
     await settles(() => text(page, `${rows} .called`)).toBe('03/05/25 every 2 wks')
     expect(await page.locator('#dateChecks').isVisible()).toBe(false)
-    // A sheet that is open somewhere learns of it by the moment of the last save.
+    // Pages that have this call open notice the change by its newer `updated_at`.
     expect(await site.backend.sql('select from rn_visits where updated_at > $1', [updated_at])).toHaveLength(1)
   })
 
@@ -267,7 +267,7 @@ describe('a new account', () => {
     stored(`select a.name, phone, (select string_agg(role_label || ' ' || c.name, ', ') from rn_account_contacts c where account_id = a.id) as people
     from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by a.name`)
   async function begin(page: Page, name: string): Promise<void> {
-    // The way back stands where the button was.
+    // A double click, because the link back appears where the button was: the second click must not press it.
     await page.getByRole('button', { name: '+ New account' }).dblclick()
     await page.locator('#m_name').fill(name)
   }

@@ -76,7 +76,7 @@ describe('the people of a store', () => {
     await aPerson('Olga', 'parts', { source: 'signature' })
     expect(await save(page)).toBe('Saved.')
     expect((await people()).sort()).toEqual(['Kurt parts', 'Lyle advisor', 'Nadia advisor', 'Olga parts'])
-    // Once saved she can be retired; a second save writes the same row.
+    // Once Nadia is saved, she can be retired. A second save changes her row, and adds no other one.
     await (await lineOf(page, 'Nadia')).locator('[data-act=retire]').waitFor()
     await (await lineOf(page, 'Nadia')).locator('[data-column=phone]').fill('555 0100')
     await save(page)
@@ -153,7 +153,7 @@ describe('the people of a store', () => {
     await save(page)
     expect(await people('retired_at is not null, phone, dms_aliases')).toEqual(['true 555 0100 L JESSOP'])
 
-    // What is read behind the save must not find the store gone.
+    // Wait for the reads that follow the save: from the next line on, the rep can't read this store.
     await quiet(page)
     await site.backend.sql('update accounts set territory_id = null where id = $1', [acme.id])
     await lyle.locator('[data-act=back]').click()

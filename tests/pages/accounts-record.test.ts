@@ -91,7 +91,7 @@ describe('a save', () => {
     await add('rn_account_employees', { kind: 'advisor', name: 'Edna', sort: 0 })
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
     expect(await save(page)).toBe('Saved.')
-    // The people, whom nobody has changed here, are as somebody else has left them.
+    // Nothing was typed into the people card, so it shows the advisor that somebody else has added meanwhile.
     await settles(() => page.locator('#empGroups [data-column=name]').first().inputValue()).toBe('Edna')
     expect(await settings('markup::float, call_frequency_weeks, advisor_count, phone, notes, terms')).toEqual([
       0.675,
@@ -146,7 +146,7 @@ describe('a save', () => {
     expect(await save(page)).toBe(at.why)
     await page.locator(at.box).first().fill(name)
     await settles(() => said(page)).toBe('')
-    // Nor is a new one left, or lost with the next save, before it has one.
+    // A blank new line is no change. With another box filled, it needs its name or part number before anything is saved.
     await page.locator(at.add).click()
     await settles(() => page.locator('#cardSettings .saveDetail').isVisible()).toBe(false)
     await page.locator(at.other).last().fill('7')
@@ -185,7 +185,7 @@ describe('a save', () => {
     await type(page, { account_no: '83800' })
     expect(await save(page)).toBe('Saved. Birch Auto has account # 83800, too.')
 
-    // The new name stands, though nothing else was written.
+    // The new name is saved, though the other settings are refused.
     site.line.by(async (call, pass) => {
       if (call.method !== 'POST' || !(call.path + call.body.toString()).includes('rn_account_settings')) return pass()
       return refusing('', 'POST')({ ...call, path: '/rest/v1/' }, pass)
@@ -206,7 +206,7 @@ describe('a save', () => {
       return pass()
     })
     await page.locator('#cardSettings .saveDetail').click()
-    // What is typed before that is saved, too.
+    // Wait for the request: what is typed before it goes out would be saved with it.
     await sent.opened
     expect(await said(page)).toBe('Saving…')
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
@@ -249,7 +249,7 @@ describe('a save', () => {
       )
       site.line.by()
       if (what === 'settings')
-        // The box was blank, and hid a number that nobody here has seen.
+        // The phone box was blank, because the settings could not be read. So this save would replace a number that was never shown.
         expect(await save(page)).toBe(
           'Failed: This has changed since you opened it: Phone is contacts now. Save again to put yours in its place.',
         )
@@ -299,7 +299,7 @@ describe('a save', () => {
       expect(await save(page)).toBe('Saved.')
     }
     expect(await contacts()).toEqual(['lost', 'refused'])
-    // A row that landed without an answer and was then taken off goes too.
+    // A contact is stored, but the answer is lost. When its line is then removed, the stored contact is deleted, too.
     await page.locator('#f_people [data-add]').click()
     await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
     await page.locator('#f_people [data-column=name]').last().fill('Gone')
@@ -334,7 +334,7 @@ test('a rep prices a store by the lists that its territory carries', async () =>
 })
 
 test('terms that a rep may not change are asked for, corrected, withdrawn and decided', async () => {
-  // As a workbook brought it: the list of terms lacks that one.
+  // Terms that a workbook has brought. The page's list of terms doesn't have them.
   await site.backend.sql(`update rn_account_settings set terms = 'CHECK' where account_id = $1`, [acme.id])
   const page = await open(await aRep())
   const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
@@ -390,7 +390,7 @@ describe('a record with unsaved work', () => {
     await answer(page, 'Save')
     await page.locator('#v-list.on').waitFor()
     expect([new URL(page.url()).searchParams.get('a'), await settings('phone')]).toEqual([null, ['555 0111']])
-    // Back again is the way that Back leads, not the record once more.
+    // Leaving by Back was a real step back: the browser's Forward leads to the record again.
     await page.goForward()
     await page.locator('#v-detail.on').waitFor()
     expect(await value(page, 'f_phone')).toBe('555 0111')
@@ -408,7 +408,7 @@ describe('a record with unsaved work', () => {
       await page.waitForFunction(() => history.state?.rnScreen === 'cardSettings' && !history.state.rnLayer)
     }
     expect(await save(page)).toBe('Saved.')
-    // A reload closes the card, and no Back is lost on it.
+    // A reload closes the card and takes its step out of the browser's history, so no press of Back is wasted on it.
     await page.reload()
     await page.locator('#v-detail.on').waitFor()
     await page.waitForFunction(() => !history.state?.rnScreen)
@@ -482,7 +482,7 @@ describe('a record with unsaved work', () => {
 
 test('a link to one of its cards opens that card and shows it from its top', async () => {
   const page = await open()
-  // The card's own script draws it behind the record.
+  // Stands in for the script that fills the card with the machines.
   await page.addInitScript(() =>
     addEventListener('DOMContentLoaded', () => {
       const card = document.getElementById('cardEquip')!
@@ -527,7 +527,7 @@ test('an independent shop can pay on account', async () => {
     'Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25',
   )
 
-  // That sheet is turned in by now.
+  // The check-in sheet of that week is turned in, so the next payment goes onto the following one.
   const closed = { week_ending: '2026-09-25', submitted_at: '2026-09-25T20:00:00Z' }
   await aRow(site.backend, 'rn_week_checkins', {
     distributor_id: territory.distributor_id,
@@ -554,7 +554,7 @@ describe('retiring', () => {
     const page = await open()
     await page.locator('#start').waitFor()
     await unfold(page)
-    // A count that failed must not leave the calls on the calendar.
+    // If the planned calls can't be counted, the question doesn't mention them, but they are still deleted.
     for (const counts of [true, false]) {
       if (!counts) site.line.by(refusing('rn_planned_calls', 'HEAD'))
       await page.locator('#retire').click()
@@ -646,7 +646,7 @@ describe('deleting', () => {
       ),
       false,
     ])
-    // Clearing test data would leave the machine and the special order.
+    // The question offers no link for clearing test data, because that would leave the machine and the special order.
     expect(await page.locator('#removeBody a').count()).toBe(0)
     await page.locator('#removeCancel').click()
     await page.locator('#retire').click()
@@ -679,7 +679,7 @@ describe('deleting', () => {
     )
     expect([await isGone(), (await contacts()).length]).toEqual([false, 1])
     await site.backend.sql('delete from profiles where id = $1', [clerk.id])
-    // The second time only the answer is lost.
+    // This time the account is deleted, and only the answer is lost.
     site.line.by(losing('rpc/rn_account_delete'))
     await press(page)
     await page.locator('#duplicateOf').selectOption(String(birch.id))
@@ -693,7 +693,7 @@ describe('deleting', () => {
   test('takes an account with calls only as the proven copy of another', async () => {
     const cedar = await aStore(site.backend, territory, { name: 'Cedar Ford' })
     const { distributor_id } = territory
-    // All on one day, and one of them with other goods.
+    // Each store has a call on the same day. That of Cedar has another count, so Acme is no copy of Cedar.
     for (const [at, counted] of [
       [acme, 4],
       [birch, 4],
@@ -716,7 +716,7 @@ describe('deleting', () => {
     )
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
-    // The slower answer belongs to a choice that no longer stands there.
+    // The answer about Birch comes when Cedar is chosen already: it must not count.
     const late = gate()
     site.line.by(async ({ path }, pass) => {
       if (path.includes(String(birch.id))) await late.opened
@@ -731,7 +731,7 @@ describe('deleting', () => {
 
     await choose(birch)
     await settles(() => page.locator('#removeOk').isEnabled()).toBe(true)
-    // Proven, and then somebody calls there.
+    // Somebody calls at Acme after Birch was shown to have all of its calls.
     const later = await aCall(site.backend, acme, { visit_date: '2026-03-04' })
     await page.locator('#removeOk').click()
     await settles(() => ended(page)).toMatch(

@@ -169,7 +169,7 @@ test('the printed shelf and its workbook show what every line comes to', async (
     )
   expect(edges).toEqual([42, 42])
   await page.emulateMedia({ media: null })
-  // Nor does any sheet end at its edge.
+  // Every sheet also has a margin at its bottom: the foot of the table, marked by a link here.
   await page.addStyleTag({ content: '@media print { #shelfPrint tbody tr { height: 60mm } }' })
   await page.evaluate(() => {
     const mark = () => {
@@ -186,7 +186,7 @@ test('the printed shelf and its workbook show what every line comes to', async (
   const book = read(readFileSync(await download.path()), { cellNF: true })
   const rows = utils.sheet_to_json<Row>(book.Sheets['Main St. Motors']!, { defval: null })
   expect([book.SheetNames, Object.keys(rows[0]!).length]).toEqual([['Main St. Motors'], 28])
-  // All four places show, not only two.
+  // The cells have no format with two decimal places, because prices may have four.
   expect(book.Sheets['Main St. Motors']!.I2).toMatchObject({ v: 41.75, z: 'General' })
   expect(rows[0]).toMatchObject({ 'Part #': 'DRUM', Retail: 41.75, 'Retail set by hand': '', 'Cost + inc': 25 })
   for (const [i, [part_no, , , comes]] of cases.entries()) {
@@ -197,7 +197,7 @@ test('the printed shelf and its workbook show what every line comes to', async (
       .toEqual([comes.retail, comes.incentive, comes.total])
   }
 
-  // Typed among the settings, the markup moves the heading and every line alike.
+  // Typing the markup into the account's settings also changes it on the shelf, with every price that follows from it.
   await page.locator('#f_markup').evaluate((box: HTMLInputElement) => {
     box.value = '100'
     box.dispatchEvent(new Event('input', { bubbles: true }))
@@ -212,7 +212,7 @@ test('the printed shelf and its workbook show what every line comes to', async (
     box.dispatchEvent(new Event('input', { bubbles: true }))
   })
 
-  // What is printed elsewhere is not the sheet of a store that was left.
+  // Once the store is left, printing the page doesn't print its shelf.
   await page.locator('#backBtn').click()
   await page.locator('#v-list.on').waitFor()
   await page.pdf()
@@ -268,7 +268,7 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   await box(page, 'advisor_incentive').fill('7')
   await save(page)
   expect(await asked()).toEqual([{ new_advisor: 7, status: 'requested' }])
-  // What waits already is not asked for again by a save of something else, which may fall into its approval.
+  // Saving something else doesn't request the waiting incentive again: it may just have been approved.
   await box(page, 'labor_time').fill('0.7')
   expect(await save(page)).toBe('Saved.')
   await box(page, 'advisor_incentive').fill('5')
@@ -343,7 +343,7 @@ test('an incentive change that was declined meanwhile shows no longer, and goes 
   await settles(advisor(approver)).toEqual(['5', 'A change to $6.00 is waiting for approval on the Requests card'])
   await decline()
   for (const one of [page, approver]) {
-    // These two are settings: that save leaves the shelf alone.
+    // The labor rate and the markup are settings, so this save doesn't write the shelf.
     await one.locator(one === page ? '#sh_rate' : '#sh_markup').fill('50')
     await save(one)
     await settles(advisor(one)).toEqual(['5', ''])
@@ -373,7 +373,7 @@ test('a product that stands twice is red on both lines, and keeps the shelf from
   )
   await box(page, 'part_no', 1).fill('0013')
   expect(await red()).toBe(0)
-  // The long refusal goes only then, and the button moves.
+  // Wait until the short message has replaced the long refusal, because that moves the Save button.
   await settles(() => words(page, '#cardShelf .saveMsg')).toBe('Unsaved changes')
   expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['12'], ['0013']]])
 })
@@ -391,7 +391,7 @@ test('lines exchange their part numbers, and hand them on', async () => {
     ['115', 2],
     ['K12', 3],
   ])
-  // The first takes the second's, which takes the third's, which takes another one.
+  // The first line takes the second one's part number, the second line the third one's, and the third line a new one.
   expect(await type('115', 'K12', '411')).toBe('Saved.')
   expect(await stored('part_no, par::float')).toEqual([
     ['115', 1],
@@ -464,7 +464,7 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
 })
 
-/** Reads of this table wait at the gate. */
+/** Reads of `table` wait until the gate opens. */
 const late = (table: string, { opened }: Gate) =>
   site.line.by(async (call, pass) => {
     if (call.path.startsWith(`/rest/v1/${table}?`)) await opened
@@ -570,7 +570,7 @@ test('another price list has other costs, or none', async () => {
   })
   expect(await save(page)).toBe('Saved.')
   await settles(costs).toEqual(['—', '$12.00'])
-  // The grid was drawn anew, and shows the same columns.
+  // The save has redrawn the grid, which is still scrolled to the same columns.
   await settles(aside).toBe(100)
 })
 
@@ -633,7 +633,7 @@ test('a part is put on again whose line was taken off before its save was answer
   site.line.by(losing('rn_account_products'))
   expect(await save(page)).toBe('The shelf failed: No signal')
   site.line.by()
-  // It has landed, and a call has set its level since.
+  // The line was saved, though its answer was lost. A call has set its stock level since.
   await site.backend.sql('update rn_account_products set par = 8, updated_at = now() where account_id = $1', [store.id])
   await page.locator('[data-remove="0"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
@@ -714,7 +714,7 @@ test('typing the same figure over one that the store has changed takes its mark 
 
 describe('the calls on a store', () => {
   const opened = (page: Page) => page.locator('#v-detail.on').waitFor()
-  /** How many show, and of how many nobody can tell what was counted. */
+  /** How many calls are listed, and how many of them show a dash in place of what was counted. */
   const shown = (page: Page) =>
     page
       .locator('#visitList tr.vh')
@@ -760,7 +760,7 @@ describe('the calls on a store', () => {
     await page.locator('#cardHistory h2').click()
     const lines = await slow('rn_visit_lines')
     await page.locator('#vhMore').click()
-    // Opening a call draws the list anew, and its button with it.
+    // Opening a call redraws the list while the earlier calls are still being read.
     await page.locator('tr.vh td').last().click()
     await page.locator('#vhMore').click()
     lines.open()
@@ -853,7 +853,7 @@ test('a line is carried to its place on the shelf', async () => {
   await page.locator('#shelfList [data-grip]').last().scrollIntoViewIfNeeded()
   await carry(0, 2)
   await carry(3, 0)
-  // Let go beside the shelf, a line stays where it is.
+  // A line that is dropped outside the shelf stays where it was.
   await page.mouse.move(...(await pointOn(0)))
   await page.mouse.down()
   await page.mouse.move(...(await pointOn(1)), { steps: 3 })

@@ -1,4 +1,4 @@
-// Forms on a line that fails, and forms that two people save at once. A new form is a new line in the table.
+// Forms on a connection that fails, and forms that two people save at once. To test a new form, add it to `forms`.
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -102,20 +102,20 @@ beforeAll(async () => {
 
 interface Form {
   page: string
-  /** Leads to the box. */
+  /** Opens the part of the page that has the box. */
   before?: (page: Page) => Promise<unknown>
   box: string
   typed: string
-  /** A press on this saves; without it, leaving the box does. */
+  /** Selector of the button that saves. Without it, the form saves when the box is left. */
   save?: string
-  /** Where it says that it has, and that it has not. */
+  /** Selector of the message that says whether the form was saved. */
   said: string
-  /** A dialog that closes once it has. */
+  /** Selector of a dialog that closes once the form is saved. */
   closes?: string
-  /** A dialog that opens once it has. */
+  /** Selector of a dialog that opens once the form is saved. */
   opens?: string
   stands: string
-  /** What a colleague puts there between its opening and its saving. A tick has no third way to stand. */
+  /** What a colleague saves in the same field while the form is open. Ticks have none, because there is no third value. */
   theirs?: string
   who?: keyof typeof logins
 }
@@ -473,7 +473,7 @@ const forms: Record<string, Form> = {
   },
 }
 
-/** What is written arrives, and from then on nothing comes back. */
+/** A connection that breaks at the first write: the write arrives, but from then on no answer comes back. */
 function unheard(): Way {
   let isDead = false
   return async ({ method }, pass) => {
@@ -488,7 +488,7 @@ async function put(page: Page, selector: string, value: string): Promise<void> {
   const kind = await box.evaluate(found => (found.matches('select') ? 'list' : (found as HTMLInputElement).type))
   if (kind === 'list') await box.selectOption(value)
   else if (kind === 'checkbox') {
-    // What it shows while it is out of reach is no answer.
+    // As long as the box is disabled, it doesn't show the saved value.
     await settles(() => box.isEnabled()).toBe(true)
     await box.setChecked(value === 'on')
   } else await box.fill(value)
@@ -503,17 +503,17 @@ const read = (page: Page, selector: string) =>
       return type === 'checkbox' ? (checked ? 'on' : 'off') : value
     })
 
-/** A page with the form open, and what is done to it. */
+/** Opens a form. Answers its page, the box's first value, and functions that read the database, save, and tell whether that worked. */
 async function opened({ page: address, before, box, save, said, closes, opens, stands, who = 'admin' }: Form) {
   const of = { 'accounts.html': `&a=${store.id}`, 'invoice.html': `&i=${invoice.id}` }[address] ?? ''
   const isHome = address.startsWith('app.html')
   const page = await open(isHome ? address : `${address}?t=${store.territory_id}${of}`, {
     who: logins[who],
-    // What a manager covers begins on the database's own day.
+    // Home has the real time, because a manager covers territories from the database's own date on.
     now: isHome ? undefined : address === 'dashboard.html' ? '2025-12-01T09:00' : '2026-09-29T10:00',
   })
   await before?.(page)
-  // What it shows while it is out of reach is no answer, and it may be filled when the page has long been drawn.
+  // The box is disabled until its value has been read, and may be filled long after the page was drawn.
   await settles(() => page.locator(box).first().isEnabled()).toBe(true)
   await settles(() => read(page, box)).not.toBe('')
   return {
@@ -526,7 +526,7 @@ async function opened({ page: address, before, box, save, said, closes, opens, s
       await put(page, box, value)
       await (save ? page.locator(save).first().click() : page.locator(box).first().press('Tab'))
     },
-    /** Whether it says that it was saved; null while it says neither that nor that it was not. */
+    /** Whether the page says that the form was saved; null as long as it says neither yes nor no. */
     isSaved: async () =>
       (!!closes && !(await page.locator(closes).isVisible())) ||
       (!!opens && (await page.locator(opens).isVisible())) ||
@@ -550,7 +550,7 @@ test.each(Object.entries(forms))('%s, typed back after its answer was lost, is w
   expect(await onFile()).toEqual(before)
 })
 
-/** A colleague saves theirs. Answers how to bring back what stood there. */
+/** Saves a colleague's value in the form's field. Answers a function that puts the old one back. */
 async function byColleague({ stands, theirs }: Form): Promise<() => Promise<unknown>> {
   const [, column, rest] = /^select (?:coalesce\()?(\w+).*? from (.*)/.exec(stands)!
   const [table, where = ''] = rest!.split(' where ')
@@ -591,18 +591,21 @@ test.each(shared)('%s, saved by a colleague since it was opened, stays theirs wh
   if (form.save) {
     await put(page, form.box, was)
     const button = page.locator(form.save).and(page.locator(':enabled')).first()
-    // With nothing left to save it goes, perhaps just now.
+    // The button disappears once nothing is left to save, perhaps at this very moment.
     if (await button.isVisible()) await button.click({ timeout: 2000 }).catch(() => {})
     await page.waitForLoadState('networkidle')
   }
-  // A box that is saved as it is left shows what the other one has put there.
+  // A box that saves when it is left shows the colleague's value by itself.
   else await settles(async () => (await read(page, form.box)).replace('.00', '')).toBe(form.theirs)
   const stands = await onFile()
   await restore()
   expect(stands).toEqual(theirs)
 })
 
-/** What one person takes off while another has it open. Settings hold without a row, and more than a form goes with a store, a product or paper. */
+/**
+ * Finds the tables whose rows can be deleted while a form shows them. Settings are left out, because they work without a row; stores, products and
+ * paper, because deleting them deletes more than the form shows.
+ */
 const lists = /from (?!\w*settings|accounts|territories|profiles|rn_products|rn_invoice|rn_week_checkins\b)(\w+)(.*)/
 test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
   '%s, taken off by a colleague since it was opened, does not come back without a word',
@@ -625,7 +628,7 @@ test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
   },
 )
 
-/** Of two who write to the same table neither is let through before the other has come. */
+/** Holds the first write to a table until the second one has come, so that both arrive at the same moment. */
 function together(): Way {
   const waiting = new Map<string, Gate>()
   return async (call, pass) => {

@@ -59,7 +59,7 @@ const press = (page: Page, name: string | RegExp, within = '.view.on') =>
     .getByRole('button', { name, exact: typeof name === 'string' })
     .click()
 
-/** Answers the next question that asks for text; null leaves it. */
+/** Types `typed` into the next question that asks for text; null cancels the question. */
 const answer = (page: Page, typed: string | null) =>
   page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
 
@@ -177,7 +177,7 @@ describe('the distributor’s settings', () => {
     await soon(() => says(page, 'weekMsg')).toBe(
       'Saved — week-ending boxes now expect a Saturday. Runs already entered keep the week they were filed under.',
     )
-    // Another admin has been here since.
+    // Another admin has changed two of the rules since this page read them.
     await sql(
       `update rn_distributor_settings set short_van_allowance = 5, drivers_see_prices = false where distributor_id = $1`,
       marsh.id,
@@ -219,7 +219,7 @@ describe('the distributor’s settings', () => {
     await copied(page)
     await site.line.cut()
     await page.locator('#terrRows').getByRole('button', { name: 'Open' }).first().click()
-    // The organisation was read again, and the rules with it.
+    // The message disappears once the settings were read again.
     await soon(() => says(page, 'rulesMsg')).toBe('')
     expect(await page.getByLabel('units short').inputValue()).toBe('3')
   })
@@ -380,7 +380,7 @@ describe('what the distributor tells others', () => {
     await soon(() => says(page, 'shopMsg')).toBe('Saved — every account manager sees it on their page.')
     expect(await cards()).toEqual([{ ...text, title: 'Wiper blades' }])
 
-    // Whoever gives way is told how it stands.
+    // A save is refused when somebody else has cleared the text. Typing the old title back then leaves it cleared, and the message says so.
     await clear()
     await save('Wipers')
     await soon(() => says(page, 'shopMsg')).toBe(gone)
@@ -553,7 +553,7 @@ describe('requests', () => {
     const yes = () => page.locator('#rnConfYes').click()
     await pressIn(page, 'Alder', 'Approve')
     await soon(() => says(page, 'rnConfirm')).toContain('terms COD → Net 15')
-    // While the question stands there, too.
+    // The terms change again while the question is open.
     await set('Check')
     await yes()
     await soon(() => says(page, 'reqMsg')).toBe(
@@ -564,7 +564,7 @@ describe('requests', () => {
     await yes()
     await soon(() => says(page, 'reqMsg')).toContain('(Check → Net 15) (on the account now) — now approved.')
 
-    // Whoever asked is named as long as the request is.
+    // The request still names the person who made it after their login was deleted.
     await sql('delete from auth.users where id = $1', marsh.rae.id)
     await page.reload()
     await soon(() => row(page, 'Alder', 'reqDecided').locator('[data-label=By]').innerText()).toBe('Rae')
@@ -584,7 +584,7 @@ describe('requests', () => {
     await ask('rn_special_order_turndowns', marsh.rae, { account_id: marsh.alder.id, special_order_id: arrival.id })
     await arrived('Y-2')
     const page = await open(marsh.ann, 'orgreq')
-    // The office closes one, too, wherever it lies. Somebody else has to agree.
+    // The office can turn a special order down, too, wherever the goods are. Somebody else has to approve that.
     answer(page, 'wrong pump')
     await pressIn(page, 'Y-2', 'Turn down…', 'reqDecided')
     await soon(() => says(page, 'reqMsg')).toBe('Turn-down asked — 1 × Y-2 for Alder Ford closes when it is approved.')
@@ -634,7 +634,7 @@ describe('requests', () => {
     await soon(() => says(page, 'reqMsg')).toBe('This request was withdrawn.')
     expect([await row(page, 'Net 10').count(), await row(page, 'Cash').count()]).toEqual([0, 1])
 
-    // Declined while the question for the account's number stands open.
+    // Somebody declines the request while the question for the account's number is open.
     page.once(
       'dialog',
       dialog =>
@@ -684,7 +684,7 @@ describe('requests', () => {
     const login = { account_id: marsh.alder.id, email: 'pat@alder.example', role: 'parts' }
     await ask('rn_login_requests', marsh.rae, login)
     const page = await open(marsh.ann, 'orgreq')
-    /** Twice at one place: the second time as soon as the first press has come to something. */
+    /** Presses twice at one place. The second press comes as soon as `until` has seen what the first one did. */
     const pressTwice = async (button: Locator, until: () => Promise<unknown>) => {
       const { x, y, width, height } = (await button.boundingBox())!
       await page.mouse.move(x + width / 2, y + height / 2)
@@ -698,7 +698,7 @@ describe('requests', () => {
       soon(() => says(page, 'reqMsg')).toMatch(/^Approved the terms change on COD Ford/),
     )
     const yes = page.locator('#rnConfYes')
-    // A small window, where the answer lies right over the button that was pressed.
+    // As in a small window: the question's Yes lies right over the button that was pressed.
     await page.addStyleTag({ content: '#rnConfYes { position: fixed; inset: 0; width: 100vw; height: 100vh }' })
     await pressTwice(row(page, 'pat@alder').getByRole('button', { name: 'Approve' }), () => yes.waitFor())
     expect([await yes.isVisible(), await row(page, 'Check').count(), await row(page, 'pat@alder').count()]).toEqual([
@@ -730,7 +730,7 @@ describe('requests', () => {
     const other = await openPage('app.html?v=orgreq', page.context())
     await row(other, '12 Fern Auto').waitFor()
 
-    // The account is made, and then the line is gone.
+    // The account is made, but the connection breaks before the answer.
     site.line.by(async (call, pass) => {
       const reply = await pass()
       if (!call.path.startsWith('/rest/v1/rpc/rn_account_approve') || call.method !== 'POST') return reply
@@ -744,7 +744,7 @@ describe('requests', () => {
     expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()
     await site.line.mend()
-    // With the signal the queue is read again by itself.
+    // When the signal is back, the page reads the requests again by itself.
     await soon(() => row(page, 'Fern Auto', 'reqDecided').locator('.came').textContent()).toContain(
       'created as account # 0083800',
     )

@@ -115,7 +115,7 @@ describe('a territory', () => {
     ])
     await soon(() => rowOf(page, t05).textContent()).toContain('none you can see')
 
-    // Meanwhile the rep types the van's number, and somebody else gives Ned another territory.
+    // While the dialog is open, the rep types the van's number, and somebody else gives Ned another territory.
     await manage(page, t12)
     expect(await says(page, 'editListsNote')).toBe('1 list — reps on this territory see only these.')
     await sql(`update rn_territory_settings set van_no = '7' where territory_id = $1`, t12.id)
@@ -166,7 +166,7 @@ describe('a territory', () => {
     await sql('delete from accounts where territory_id = $1', marsh.t05.id)
     const page = await open(marsh.admin, 'orgterr')
     await copied(page)
-    // While the organisation is read, the answer about the person's own profile is lost.
+    // While the page reads the territories, the answer about the person's own profile is lost, so the page takes the device's copy of it.
     const begun = gate()
     site.line.by(async ({ path }, pass) => {
       if (path.startsWith('/rest/v1/profiles?select=*')) return begun.opened.then(() => undefined)
@@ -202,7 +202,7 @@ describe('a territory', () => {
     const answer = gate()
     site.line.by(async (_, pass) => answer.opened.then(pass))
     for (const name of ['Make mine', 'Manage']) await rowOf(page, marsh.t12).getByRole('button', { name }).dblclick()
-    // The tabs would lead to the territory at once.
+    // If a press had opened the territory's Home, the tabs would lead to that territory at once.
     expect(await page.locator('nav a[href*="t="]').count()).toBe(0)
     answer.open()
   })
@@ -265,7 +265,7 @@ describe('a territory', () => {
     await page.locator('#v-territories.on').waitFor()
     expect(await sql('select name from territories where id = $1', marsh.t12.id)).toEqual([{ name: '12' }])
 
-    // Come by an address, the page has no step of its own that Back could take.
+    // When the page is opened by its address, Back has no earlier view to go to. It must still close nothing but the dialog.
     await page.goto('app.html?v=orgterr')
     const onTheWay = () => page.evaluate(() => history.state?.rnLayer)
     for (const leave of [() => page.goBack(), () => press(page, 'Cancel', '#mEdit')]) {
@@ -306,7 +306,7 @@ describe('a territory', () => {
     await page.locator('#rnSayOk').click()
     expect(await sql('select territory_id from profiles where id = $1', rae.id)).toEqual([{ territory_id: t05.id }])
 
-    // What she spends there goes on lying with her when somebody joins for a while.
+    // Bo leaves territory 05. The expenses there are Rae's, who stays, so nobody has to be told of them.
     const bo = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: t05.id, name: 'Bo' })
     const own = { distributor_id, territory_id: t05.id, week_ending: '2026-10-02', exp_gas: 12 }
     await rae.client.from('rn_week_checkins').insert(own).throwOnError()
@@ -348,7 +348,7 @@ describe('a territory', () => {
     })
     expect(error).toBeNull()
 
-    // Whatever becomes of the answers, the list tells who is there.
+    // Whether or not an answer is lost, the list shows which logins exist.
     site.line.by(losing('admin-users'))
     await press(page, 'Delete the login of joy@marsh.example')
     await press(page, 'Delete', '#mConfirm')
@@ -380,7 +380,7 @@ describe('logins', () => {
       starts_on: '2026-01-01',
     }
     await aRow(site.backend, 'role_assignments', { ...covered, scope_id: t01.id })
-    // For somebody who was away in January.
+    // Territory 05 was covered only until the end of January.
     await aRow(site.backend, 'role_assignments', { ...covered, scope_id: marsh.t05.id, ends_on: '2026-01-31' })
     const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
     const page = await open(admin, 'orgusers', { now: `${today}T20:00` })
@@ -401,7 +401,7 @@ describe('logins', () => {
     await press(page, 'Close', '#mUser')
     for (const name of ['Management', 'Territory 05', 'Territory 12'])
       expect(await branch(page, name).textContent()).toContain('Sam')
-    // Drawn anew by the save, with every branch still open.
+    // The save has redrawn the tree, with every branch still open.
     expect(await says(page, 'userExpand')).toBe('Collapse all')
     await page.locator('#userTree .turn').first().click()
     expect(await says(page, 'userExpand')).toBe('Expand all')
@@ -438,7 +438,7 @@ describe('logins', () => {
     for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).uncheck()
     for (const name of ['Alder Ford', 'Birch Auto']) await stores.getByLabel(name).check()
     await page.locator('#u_gname').fill('Thistledown')
-    // The database stops between the login and its further stores.
+    // The login is made, but the database fails before the login gets its further stores.
     const failed = 'The login service did not answer. Nothing was changed.'
     site.line.by(async (call, pass) => {
       if (!call.path.includes('admin-users') || !String(call.body).includes('group_id')) return pass()
@@ -472,7 +472,7 @@ describe('logins', () => {
     await press(page, 'Change email')
     await soon(() => says(page, 'u_msg')).toBe('Email changed.')
     await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto.')
-    // Nothing was changed: nothing is asked.
+    // Nothing was changed, so closing the dialog asks nothing.
     await page.keyboard.press('Escape')
     await page.locator('#mUser.on').waitFor({ state: 'hidden' })
     await page.locator('#userExpand').click()
@@ -547,7 +547,7 @@ describe('logins', () => {
         marsh.distributor,
       ),
     ).toEqual([{ capability: 'manage_users' }])
-    // Cleared elsewhere meanwhile.
+    // Somebody else has taken away all of the driver's permissions since the page read them.
     await sql(`delete from rn_role_capabilities where distributor_id = $1 and role = 'driver'`, marsh.distributor)
     await tick(page, 'Driver: Verify a pull').uncheck()
     await soon(() => says(page, 'capNote')).toBe('Saved — Driver may no longer verify a pull.')
@@ -555,7 +555,7 @@ describe('logins', () => {
     await tick(page, 'Driver: Deliver').click()
     await soon(() => says(page, 'capNote')).toBe('Could not save: out of order')
     expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(false)
-    // Only the answer is lost.
+    // The permission is saved, and only the answer is lost.
     site.line.by(losing('rn_role_capabilities'))
     await tick(page, 'Driver: Deliver').click()
     await soon(() => says(page, 'capNote')).toBe('Saved — Driver may now deliver.')
@@ -617,7 +617,7 @@ describe('what is typed', () => {
       { salesperson: 'jcastell' },
     ])
 
-    // Nothing was touched: nothing is asked.
+    // Nothing was changed, so closing the dialog asks nothing.
     await manage(page, marsh.t05)
     await page.keyboard.press('Escape')
     await saved(page)
@@ -637,7 +637,7 @@ describe('what is typed', () => {
     expect(await asked(page)).toBe('Have you noted the password?')
     await press(page, 'Not yet', '#rnConfirm')
 
-    // Another act redraws the login; the ticks stay.
+    // Changing the e-mail address redraws the login's dialog, but the ticks stay.
     await tick(page, 'Territory 05').check()
     page.once('dialog', dialog => void dialog.accept('meg.lund@marsh.example'))
     await press(page, 'Change email')
@@ -689,7 +689,7 @@ test('a login that joins a group is told of with all who will see more; a store 
   await (await readAgain).finished()
   expect(await sees(bea)).toEqual(['Birch Auto', 'Cedar Kia'])
 
-  // A store joins while the dialog names the others.
+  // A store joins the group while the dialog names the group's other stores.
   const dunn = await aStore(backend, marsh.t05, { name: 'Dunn Auto', group_id })
   await page.locator('#u_email').fill('cal@example.com')
   await press(page, 'Create login', '#mUser')
@@ -732,7 +732,7 @@ test('a territory’s throw-away account follows its name, and makes room for th
     ).then(rows => rows.map(({ name }) => name.split(' ')[0]))
   expect(await names()).toEqual(['01', '06', '12'])
 
-  // Renamed before it followed: the account of 06 stands in the way of a new 05.
+  // As in a territory that was renamed by an older version: the account of 06 still has the name that a new 05 needs.
   await sql(
     `update accounts set name = '05 Throw-away' where name = '06 Throw-away' and distributor_id = $1`,
     marsh.distributor,
@@ -771,12 +771,12 @@ test('a sales manager is not told that another’s territory is empty; a new one
   expect(await rowOf(page, marsh.t05).textContent()).toContain('not imported')
   await manage(page, marsh.t05)
   expect(await page.locator('#editDel').isVisible()).toBe(false)
-  // Nor does an address lead there.
+  // The address of a territory that this manager may not open leads to the list of territories.
   await page.goto(`app.html?t=${marsh.t12.id}`)
   await page.locator('#v-territories.on').waitFor()
   expect(await none.isVisible()).toBe(false)
 
-  // Nor is a login offered where the server would refuse it.
+  // Only those logins are offered that the server would accept from this manager.
   const manages = { distributor_id: marsh.distributor, role: 'sales_manager', capability: 'manage_users' }
   await aRow(site.backend, 'role_capabilities', manages)
   await page.goto('app.html?v=orgusers')
@@ -789,7 +789,7 @@ test('a sales manager is not told that another’s territory is empty; a new one
   await aGrant(site.backend, marsh.distributor, 'sales_manager', 'see_all_territories')
   await page.goto('app.html?v=orgterr')
   await soon(() => rowOf(page, marsh.t12).textContent()).toMatch(/Rae.*Manage.*Open/s)
-  // Seeing a territory is not running it.
+  // A manager who may see every territory still can't make another one theirs.
   expect(await rowOf(page, marsh.t12).getByRole('button', { name: 'Make mine' }).count()).toBe(0)
 })
 
@@ -854,7 +854,7 @@ test('a sales manager is offered what they may do, and an admin everything', asy
       site.backend.login({ role: 'fieldhand', name, distributor_id: distributor, territory_id: t05.id }),
     ),
   )
-  // Kim reaches further than Sam.
+  // Kim also works in territory 12, which Sam doesn't look after.
   await covers(kim!, 'fieldhand', t12)
   const offered = async (page: Page, ...names: string[]) => {
     const shown = []

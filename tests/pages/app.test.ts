@@ -77,7 +77,7 @@ describe('coming in', () => {
     await tile(page, 'orgterr').click()
     await soon(() => heading(page)).toBe('Territories')
     expect([query(page), await page.locator('#terrRows tr').count()]).toEqual(['?v=orgterr', 3])
-    // The page that is left asks nobody to carry on.
+    // Notes whether the page still shows its login while somebody signs out. That would ask them to carry on.
     await page.evaluate(() =>
       new MutationObserver(() => sessionStorage.setItem('asked', 'yes')).observe(document.querySelector('#login')!, {
         attributes: true,
@@ -205,7 +205,7 @@ describe('a forgotten password', () => {
     expect(await page.locator('#rvMsg').textContent()).toBe('Use at least 8 characters.')
     await set('12345678', '12345679')
     expect(await page.locator('#rvMsg').textContent()).toBe('The two boxes do not match.')
-    // Nobody is in before there is a password.
+    // As long as no password was set, nobody is signed in, and a reload shows the same form.
     await page.reload()
     await page.locator('#rvPass').waitFor()
     await set('a new road', 'a new road')
@@ -406,7 +406,7 @@ describe('a territory’s day', () => {
     const drop = (name: string) => page.locator('#terrRows tr', { hasText: name }).getByText('Open').click()
     await drop('12')
     await figures.asked
-    // Where the load took longer its bar has to run out first.
+    // After a slow load, the loading bar has to finish first.
     await page.clock.runFor(2000)
     await soon(() => heading(page)).toBe('Territory 12')
     await page.goBack()

@@ -8,7 +8,7 @@ export const dist = join(import.meta.dirname, '../../dist')
 export const version = (dir = dist) =>
   JSON.parse(readFileSync(join(dir, 'version.json'), 'utf8')) as { mark: string; files: Record<string, string> }
 
-/** Markup or code that names scripts and styles as the sources do, such as `'./theme.js'`, with their addresses. */
+/** Replaces the names of scripts and styles in markup or code, such as `'./theme.js'`, by their addresses in the build. */
 export function built(text: string, dir = dist): string {
   const { mark, files } = version(dir)
   return text.replace(/(["'])\.?\/?([\w-]+\.\w+)\1/g, (named, quote: string, name: string) =>

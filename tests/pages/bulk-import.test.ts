@@ -42,7 +42,7 @@ const drop = async (files: Record<string, Buffer | string>) => {
 const card = (given: Partial<BookData> = {}) => ({ 'Main Street Motors 2026.xlsx': runsheetBook(given) })
 const line = (name: string) => page.locator('#cardRows tr', { hasText: name })
 
-/** Answers the log. */
+/** Starts the import and waits until the banner shows `title`. Answers the import's log. */
 async function imported(title = 'Import complete'): Promise<string> {
   await page.getByRole('button', { name: /^Import \d/ }).click()
   await page.locator('#bulkBanner', { hasText: title }).waitFor()
@@ -50,7 +50,7 @@ async function imported(title = 'Import complete'): Promise<string> {
 }
 
 test('a folder becomes accounts with their shelves, calls and people, and the second time nothing doubles', async () => {
-  /** One of its calls has no week ending. */
+  /** A runsheet workbook whose call in that row has no week ending. */
   const withoutWeek = (row: number) => {
     const { Runsheet } = runsheetTabs()
     Runsheet![row - 1]![1] = null
@@ -75,7 +75,7 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
     /^Import complete — 1 of 1 card processed\. 1 account created, 0 updated · 3 files skipped before the import\./,
   )
 
-  // What came of the import since: a payout and an address from the bank.
+  // Since the import, Amy has got a payout, and an e-mail address from the bank.
   const [amy] = await stored(
     `update rn_account_employees set email = 'amy@bank.example' where distributor_id = $1 returning id, account_id, account_number`,
   )
@@ -92,7 +92,7 @@ test('a folder becomes accounts with their shelves, calls and people, and the se
     payee_name: 'Amy Lee',
     earned: 8,
   })
-  // And a device whose clock runs ahead of this one has saved the shelf.
+  // Since the import, a device whose clock is fast has saved the shelf.
   await stored(
     `update rn_account_products set labor_time = 9, updated_at = '2026-10-09T23:00Z' where distributor_id = $1 and part_no = '5068'`,
   )
@@ -185,10 +185,10 @@ test('each step fails alone and is named, and pressed again the import does what
   expect(log).toContain(
     '· Alder West.xlsx — its number is not that of Alder, so it is another store: created as Alder West',
   )
-  // What the cards have made is there for the machines.
+  // The import has created the account Alder, so the machine there can be written now.
   await page.getByText('1 machine will be written').waitFor()
   expect(log).toMatch(/! Main Street Motors — NOT FULLY IMPORTED: visit history: .+ \(imported: 2 shelf lines; /)
-  // The next answers are lost, and what was sent has landed.
+  // The next saves arrive, and only their answers are lost.
   site.line.by(losing('rn_account_settings'))
   await imported('Import finished with failures')
   site.line.by()
@@ -224,7 +224,7 @@ test('two who import the same workbook at once write each call and person once',
     await drop(card())
     pages.push(page)
   }
-  // Each hears what is on file before the other has written.
+  // Both imports read what is stored before either of them writes.
   const alone = new Map<string, Gate>()
   site.line.by(async (call, pass) => {
     const reply = await pass()
@@ -274,13 +274,13 @@ test('a rep asks for an account without a number, and keeps the terms of one on 
   expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
     { terms: 'COD', phone: mainStreet.phone },
   ])
-  // One that was only asked for lacks nothing yet.
+  // The account Alder was only requested, so nothing is reported as missing there.
   expect(await words(page, '#bulkBanner')).not.toContain('still missing')
   expect(await stored('select name, note from rn_account_requests where distributor_id = $1')).toEqual([
     { name: 'Alder', note: 'from the runsheet Alder.xlsx' },
   ])
 
-  // The office approves it while the page stands open.
+  // The office approves the request while the page is open.
   const alder = await aStore(site.backend, territory, { name: 'Alder' })
   await stored(`update rn_account_requests set status = 'approved' where distributor_id = $1`)
   // Until the import has read the accounts again, it takes no other files.
@@ -412,7 +412,7 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   await open()
   await drop({ 'Main Street Motors 2026.xlsx': workbook(tabs), 'Main Street Motors 2025.xlsx': last })
   await line('2025.xlsx').getByText('imports only its calls: Main Street Motors 2026.xlsx is newer').waitFor()
-  // What is typed beside it would go nowhere while the newer one comes along.
+  // While the newer workbook is imported, too, an account number typed beside the older one would be ignored.
   const numbers = page.getByLabel('Account number of Main Street Motors')
   const areOpen = () => numbers.evaluateAll(boxes => boxes.map(box => !(box as HTMLInputElement).disabled))
   const newer = page.getByLabel('Import Main Street Motors').first()
@@ -435,7 +435,7 @@ test('the newest workbook says how a store stands, and what is corrected on it a
   expect(await imported()).toContain('1 refilled, 3 already on file')
   expect(await stand()).toEqual([{ labor_rate: 150, account_number: '5555666677', counted: [2, 4, 6, 3, 7] }])
 
-  // Alone on another day, and whatever it is called, last year's has to be told that the store is to go by it.
+  // When last year's workbook is imported alone, it changes the store's prices and people only if its box is ticked.
   const pays = () =>
     stored(
       `select advisor_incentive::float as pays from rn_account_products where distributor_id = $1 and part_no = '5068'`,
@@ -487,7 +487,7 @@ test('in January last year’s cards are taken whole by one tick, or by one each
   const all = page.getByLabel('3 cards are from earlier years · take their prices, shelves and people, too')
   const each = page.locator('#cardRows [data-whole]')
   const number = page.getByLabel('Account number of Alder')
-  // What would go nowhere is not asked for.
+  // While only calls are imported, nothing asks for account numbers and price lists: they would be ignored.
   expect([await number.isDisabled(), await page.locator('#noLists').isHidden()]).toEqual([true, true])
   await all.press('Space')
   expect(await each.evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).checked))).toEqual([
@@ -505,7 +505,7 @@ test('in January last year’s cards are taken whole by one tick, or by one each
   expect(await rates()).toEqual([160, 150, 160])
 })
 
-/** As the browser hands over folders that are dropped. */
+/** Drops folders on the page, in the shape in which browsers hand them over. */
 const dropFolders = async (folders: Record<string, Buffer>) => {
   await page.locator('#bulkDrop').evaluate(
     (area, given) => {
@@ -636,13 +636,13 @@ test('lent machines are written once, however often the import breaks', async ()
     count: 1,
   }))
   expect(await onFile()).toEqual(two)
-  // Somebody has corrected the workbook since.
+  // Somebody has corrected the workbook since the import.
   await drop(machines([['(2) 937', 'S1 / S2', 44928, 1100]]))
   await page.getByText('2 machines will be written').waitFor()
   await press()
   await page.getByText('0 machines imported. 2 were on file already.').waitFor()
   expect(await onFile()).toEqual(two)
-  // Under another name of its tab, or spelled otherwise, they are the same, and a sum is no machine.
+  // The same machines, on a renamed tab and with serial numbers spelled differently. The total below them is no machine.
   const again = [
     ['(2) 937', 's-1 / 0S2', 44928, 1100],
     ['Total', null, null, 1100],
@@ -664,7 +664,7 @@ test('lent machines are written once, however often the import breaks', async ()
   )
   await press()
   await page.getByText('Failed after 200: ').waitFor()
-  // The page is closed on it, and the workbook dropped again.
+  // After 200 machines the import failed. The page is closed, and the workbook is dropped again.
   await page.context().close()
   await open()
   await drop(machines([['(250) 940']]))
@@ -672,7 +672,7 @@ test('lent machines are written once, however often the import breaks', async ()
   await page.getByText('50 machines imported. 200 were on file already.').waitFor()
   expect((await onFile()).at(-1)).toMatchObject({ part_no: '940', count: 250 })
 
-  // Another one came later, and stands above the first.
+  // Another machine with the same part number comes later, and stands above the first one in the workbook.
   const first = ['941', null, 45000, 400]
   await drop(machines([first]))
   await page.getByText('1 machine will be written').waitFor()
@@ -686,7 +686,7 @@ test('lent machines are written once, however often the import breaks', async ()
     new Set([400, 500]),
   )
 
-  // The workbook has the serial number of one of them by now, and a third that came with it.
+  // By now the workbook has a serial number for one of the two machines, and a third machine that came with it.
   const three = machines([
     ['941', 'S7', 45000, 400],
     ['941', 'S8', 45000, 450],
@@ -696,7 +696,7 @@ test('lent machines are written once, however often the import breaks', async ()
   await page.getByText('3 machines will be written').waitFor()
   await press()
   await page.getByText('1 machine imported. 2 were on file already.').waitFor()
-  // One that has left the store doesn't come in again.
+  // A machine that has left the store isn't imported again.
   await stored(`update rn_account_equipment set removed_on = '2026-10-01' where distributor_id = $1 and cost = 400`)
   await drop(three)
   await page.getByText('3 machines will be written').waitFor()

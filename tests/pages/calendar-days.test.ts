@@ -1,4 +1,4 @@
-// What stands on the days besides the calls: notices, time off and notes, on a territory's calendar and on that of them all.
+// Notices, time off and notes: what a calendar shows besides calls, for one territory or for all of them.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -47,7 +47,7 @@ async function write(page: Page, day: string, body: string): Promise<void> {
   await press(page, 'noteSave')
 }
 
-/** What stands on file for the territory: each note's words, each request's first day. */
+/** What is stored for the territory in a column: the words of its notes, or the first days of time off. */
 const onFile = async (table: string, column: string) =>
   (
     await site.backend.sql(`select ${column}::text as it from ${table} where territory_id = $1 order by 1`, [
@@ -77,7 +77,7 @@ test('days off are asked for, declined, and asked for again', async () => {
   await home.locator('#reqWaiting [data-act=decline]').click()
   await said(home, 'reqMsg').toBe('Declined time off 10/05–10/07 for Rae — now declined.')
 
-  // The page still shows the request as waiting: what counts is how it stands now.
+  // The rep's page still shows the first request as waiting. It was declined, so a new one is accepted.
   await press(page, 'offSend')
   await said(page, 'msg').toBe(
     'Asked for 1 day off, 10/7 — waiting for your manager. The calls on those days stay put until you move them.',
@@ -123,7 +123,7 @@ test('a notice for two territories shows there, and its poster alone changes it'
   land()
   await others.locator('.evt').click()
   expect(await others.locator('.modal.on, .day.selected').count()).toBe(0)
-  // A manager posts for the territories that are overseen, and changes that.
+  // A manager posts a notice for the territories that they look after, and removes it again.
   await press(others, 'noticeBtn')
   expect(await others.locator('#rnNotice .ticks').innerText()).toBe('32')
   await others.locator('[name=title]').fill('Ride along')
@@ -185,7 +185,7 @@ test('a note is its writer’s and the admins’ to change', async () => {
   await press(admins, 'noteRemove')
   await said(admins, 'msg').toBe('Removed the note on Tuesday 9/29.')
 
-  // The rep's page still shows both as they were, and changes only the day.
+  // The rep's page still shows both notes as they were. Changing only the day there keeps the admin's new words.
   await page.locator('.note', { hasText: 'Fuel up' }).click()
   await page.fill('#noteDay', '2026-10-01')
   await press(page, 'noteSave')
@@ -261,7 +261,7 @@ test('an answer that was lost is no second note, and no second request', async (
   await askFor(page, '2026-09-30')
   await said(page, 'msg').toMatch(/^Asked for 1 day off, 9\/30 /)
 
-  // Nothing comes back from the first press on: written, but nobody can say so.
+  // From the first save on, no answer comes back: the note is written, but the page can't know.
   let isLost = false
   site.line.by(async (call, pass) => {
     const reply = await pass()

@@ -34,7 +34,7 @@ async function pointIn(box: Locator, height = 0.5): Promise<[number, number]> {
   return width ? [x + width / 2, y + whole * height] : pointIn(box, height)
 }
 
-/** Where the page has just drawn it elsewhere, the hand grasps at nothing and tries again. */
+/** Presses the mouse on `from`. If the page has just redrawn it elsewhere, the press misses and is repeated. */
 async function take(page: Page, from: Locator): Promise<void> {
   await page.mouse.move(...(await pointIn(from, 0.2)))
   await page.mouse.down()
@@ -374,7 +374,7 @@ describe('a frequency', () => {
     const { land } = late(site.line, 'rn_planned_calls')
     const page = await calendar()
     const names = () => words(page, '#poolList .name:visible')
-    // Before the stores are there.
+    // The filter is typed before the stores have been read.
     await page.locator('#pq').fill(' BET')
     await page.locator('#nextWk').click()
     expect([await page.locator('#poolList').innerText(), await page.locator('#shiftBtn').isDisabled()]).toEqual([
@@ -428,7 +428,7 @@ describe('days that are cleared', () => {
     await pick(page, '10-01', '10-02')
     await drag(page, callOn(page, '10-01'), day(page, '10-02'))
     await settles(() => asked(page)).toBe('2 calls from 2 days, moving 1 day later. 1 slid off a weekend.')
-    // As browsers do by themselves when a connection breaks.
+    // Every change arrives twice: browsers repeat a request by themselves when a connection breaks.
     site.line.by(async (call, pass) => {
       if (call.method === 'PATCH') await pass()
       return pass()
@@ -448,7 +448,7 @@ describe('days that are cleared', () => {
     await settles(() => asked(page)).toMatch('moving 3 days earlier')
     await answer(page, 'Cancel')
     expect(await day(page, '10-01').getAttribute('class')).toMatch('picked')
-    // A card is no more than a part of its day.
+    // While days are picked, a press on a call's link unpicks its day, and doesn't open the call.
     await callOn(page, '10-01').locator('a').click()
     await settles(() => day(page, '10-01').getAttribute('class')).not.toMatch('picked')
     expect(page.url()).toMatch(/calendar\.html$/)

@@ -1,4 +1,4 @@
-// What a territory's calendar shows and keeps in line by itself.
+// What a territory's calendar shows, and which planned calls it writes by itself.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -44,7 +44,7 @@ test('calls of earlier years are not read, however many there were', async () =>
   })
   const page = await calendar()
   await settles(() => onDay(page, '09-28')).toBe('Alpha every 2 wk')
-  // Once, and again behind the calls that were written.
+  // The calls are read once, and again after the calendar has written new ones.
   expect(asked).toBe(2)
 })
 
@@ -105,7 +105,7 @@ test.each<[string, Way, string]>([
   ['the calls', refusing('rn_planned_calls'), 'out of order'],
 ])('without %s the plan stays as it is, and is read again later', async (_, way, why) => {
   const store = await repeating('Alpha', 2, '2026-09-28')
-  // Moved by hand, and one that the series would write.
+  // A call that was moved by hand, and one that stands where the store's rhythm puts it.
   await planned(store, '2026-09-29', { rule_date: '2026-09-28', pinned: true })
   await planned(store, '2026-10-12', { rule_date: '2026-10-12' })
   site.line.by(way)

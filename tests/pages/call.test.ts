@@ -72,7 +72,7 @@ const stored = async () =>
     )
   ).map(({ name, status, lines }) => `${name} ${status}: ${lines}`)
 
-/** The store's list takes no level of 4. */
+/** Makes the database refuse a stock level of 4. Answers a function that allows it again. */
 async function refuseLevel(): Promise<() => Promise<unknown>> {
   await site.backend.sql('alter table rn_account_products add constraint none check (par <> 4) not valid')
   return () => site.backend.sql('alter table rn_account_products drop constraint none')
@@ -178,7 +178,7 @@ test('a page that is closed on a save that has not landed offers its stock level
   await reload()
   site.line.by()
   expect(await box('A1', 'par').inputValue()).toBe('4')
-  // They wait on, though what is typed next is offered with them, and the call itself has them.
+  // The unsent stock levels stay on the device when more is typed, and the next save sends them, too.
   await box('B2').fill('3')
   await page.clock.runFor(1000)
   await reload()
@@ -225,7 +225,7 @@ test('what was typed on a call that somebody else throws away is offered on the 
   await settles(said).toMatch(/^Restored 1 line/)
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: B2 2'])
-  // On one that was finished it was for that call.
+  // What was typed on a call that somebody has finished since is not offered on the next call.
   await box('A1').fill('3')
   await page.clock.runFor(1000)
   await site.backend.sql(`update rn_visits set status = 'complete' where account_id = $1`, [main.id])
@@ -268,7 +268,7 @@ test('a new call whose save landed unheard keeps what was typed on it: one more 
   await answer('Start a new visit alongside')
   await page.locator('#v-sheet.on').waitFor()
   expect([await said(), await box('B2').inputValue()]).toEqual(['', ''])
-  // Nor is it offered once that call was merged into the other one, which has it.
+  // Once the two calls are merged, what was typed isn't offered on a new one: the merged call has it.
   await site.backend.sql(
     `update rn_visits v set visit_date = '2026-10-12' from rn_visit_lines l where l.visit_id = v.id and part_no = 'B2'`,
   )
@@ -468,7 +468,7 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await page.locator('#clashList button').click()
   await page.locator('#clashCard').waitFor({ state: 'hidden' })
 
-  // What was held is older than what was saved meanwhile.
+  // What Rae's tablet has held without signal is older than what Gil has saved since.
   await openStore()
   await site.line.cut()
   page = rae
@@ -476,7 +476,7 @@ test('two who count the same shelf are both told what the other had, whoever sav
   await save(/^Saved on this device/)
   await site.line.mend()
   page = his
-  // Rae's clock is behind his, so that her saves bear moments just after the one they follow.
+  // Gil's clock is now ahead of Rae's. Her next save is still dated after his, and not by her clock.
   await his.clock.fastForward(5000)
   await box('B2').fill('7')
   await save(/^Saved \d/)
@@ -653,7 +653,7 @@ test('a call is not closed over paper that was raised meanwhile; once it is sign
   await save('Completed.')
   expect(await box('A1').inputValue()).toBe('9')
   expect(await stored()).toEqual(['Main St. Motors complete: A1 9, B2 6'])
-  // What is ordered after the signature is still to be billed.
+  // What is ordered after the signature is on no document yet.
   await box('B2').fill('2')
   await save(/4 × B2 is on no document yet/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 9, B2 2'])

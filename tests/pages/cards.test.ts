@@ -82,7 +82,7 @@ describe('Back', () => {
     await page.waitForFunction(() => history.state?.rnScreen === 'details')
     await back(page)
     await question(page).waitFor()
-    // Back on the question itself closes only that, and the address stays the store's.
+    // Back on the question closes only the question, and the address is still that of the store.
     await back(page)
     await question(page).waitFor({ state: 'hidden' })
     await page.waitForFunction(() => history.state?.rnScreen === 'details')
@@ -109,7 +109,7 @@ describe('Back', () => {
         asked.at(-1)!(yes)
         return asked.length
       }, yes)
-    // The screen's entry comes back each time: before the store there may be another page.
+    // Until the guard has answered, each Back is undone by a step forward. Otherwise the next Back could leave for another page.
     for (let presses = 0; presses < 3; presses++) {
       await page.evaluate(
         () =>
@@ -273,7 +273,7 @@ describe('a card', () => {
           '<section class="card" id="plain"><h2>Visit history</h2><p id="rows" style="height:3000px">New rows</p></section>'
         theme.rnMakeCollapsible('plain')
       })
-    // What a tap starts may draw the card again.
+    // A tap can start something that redraws the card.
     await page.click('#rows')
     await redraw()
     await page.locator('#plain').evaluate(
@@ -283,7 +283,7 @@ describe('a card', () => {
           card.scrollTo(0, 500)
         }),
     )
-    // By then the page has looked twice whether the tapped card still shows.
+    // Within this time, the page has checked twice whether the tapped card is still shown.
     await page.evaluate(
       () =>
         new Promise(done => {
@@ -328,7 +328,7 @@ describe('a dialog', () => {
     const page = await open({ trial: '<button id="from">Void</button>' })
     await page.goto('trial.html')
     for (const [act, yes] of [
-      // What loses something is not answered by the way.
+      // Enter alone answers no, because yes would lose something.
       ['Enter', 'false'],
       ['Escape', 'false'],
       ['#rnConfNo', 'false'],

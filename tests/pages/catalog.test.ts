@@ -41,7 +41,7 @@ const stored = (part_no: string) =>
 
 async function open(who = admin, options = {}): Promise<Page> {
   const on = await device({ who, now: '2026-09-25T10:00', ...options })
-  // What is said of a save goes by itself, however late somebody looks.
+  // The message about a save soon disappears, so the page keeps its words for the test.
   await on.addInitScript(() =>
     new MutationObserver(() => {
       const words = document.getElementById('saveMsg')?.textContent
@@ -203,7 +203,7 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   ])
     await aProduct(part!, { description })
   const page = await open()
-  // Figures begin with the biggest, words with A.
+  // The first press on a column's heading sorts figures from the biggest down, and words from A.
   await page.getByText('Part', { exact: true }).click()
   expect(await texts(page, '#rows td:first-child')).toEqual(['4', '3', '2', '1'])
   await page.getByText('Description', { exact: true }).first().click()
@@ -368,7 +368,7 @@ describe('a product that another admin changes meanwhile', () => {
     await other.locator('[data-add]').click()
     await other.locator('[data-part]').last().fill('901')
     expect([await save(other), await kitOf('K12')]).toEqual(['Saved', ['205 5', '411 1', '900 1', '901 1']])
-    // Both see what stands.
+    // The other page now shows what both people have changed.
     const shown = () =>
       other.locator('[data-part]').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
     await settles(shown).toEqual(['205', '411', '900', '901'])
@@ -417,7 +417,7 @@ describe('a product that another admin changes meanwhile', () => {
     ])
 
     await settles(() => page.locator('[data-part]').count()).toBe(2)
-    // As an import of the master sheet does.
+    // An import of the master sheet renames parts in this way.
     await site.backend.sql(`update rn_product_components set component_part_no = 'E1' where component_part_no = 'D1'`)
     await page.locator('[data-qty]').last().fill('4')
     expect(await save(page)).toContain('D1: Part number is E1 now. Save again to put yours in its place.')
@@ -748,7 +748,7 @@ test('thousands of products are listed, searched and walked like a few', async (
     })
     return (await inView()).at(-1)
   }).toBe('P5000')
-  // Upwards over rows that were never drawn, of heights that nobody knows yet: nothing may jump.
+  // Scrolling up over rows that were never drawn, so their heights are unknown: nothing may jump.
   const jumps: number[] = []
   for (let i = 0; i < 30; i++) {
     const jump = await page.evaluate(async () => {
@@ -765,7 +765,7 @@ test('thousands of products are listed, searched and walked like a few', async (
   expect(await inView()).toEqual(['P2500'])
   await choose(page, 'P2500')
   await page.locator('#search').fill('')
-  // Rows that are drawn late may still move the page under a pointer.
+  // Rows that are drawn late may still move the button, so it is clicked without a pointer.
   const back = page.getByText('Back to the list')
   await back.scrollIntoViewIfNeeded()
   await back.dispatchEvent('click')

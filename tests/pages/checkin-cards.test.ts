@@ -1,4 +1,5 @@
-// What was sold, lent and lost: on a territory's sheet, and for every territory at once. Weeks end on Friday; both territories turned in 9/25.
+// What was sold, lent and lost: on a territory's sheet, and for every territory at once. Weeks end on Friday, and both territories have turned in the
+// week of 9/25.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -42,7 +43,7 @@ beforeEach(async () => {
 const called = (store: Row, values: Row = {}) =>
   aCall(site.backend, store, { visit_date: '2026-09-29', week_ending: week, ...values })
 
-/** Signed and handed over on a call of its own. */
+/** Makes a document with one line, signed and delivered, on a call of its own. */
 async function sold(store: Row, document_no: string, line: Row, values: Row = {}): Promise<Row> {
   const { backend } = site
   const call = await called(store)
@@ -74,7 +75,7 @@ const paid = (invoice: Row, amount: number, reference: string) =>
     week_ending: week,
   })
 
-/** Six of a part that the store's price list holds at $10, billed by its manufacturer. */
+/** Makes an OEM slip for six units of a part that costs $10 on the store's price list. */
 async function aSlip(store: Row, document_no: string): Promise<Row> {
   const product = await aRow(site.backend, 'rn_products', { distributor_id, part_no: 'A' })
   const list = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Kia', oem: true })
@@ -120,7 +121,7 @@ test('sales are a row a call, without what was thrown away, and every document l
     '2 accounts with invoiced or incentive activity, out of 3 calls made — the other 1 had nothing billed',
   )
   expect(await rows('#oemTbl')).toEqual(['09/29/2026 Alder Ford N-4 6 $60.00', 'OEM total 6 $60.00 $0.00'])
-  // The rep's territory carries another list than the store's.
+  // The rep's territory has another price list than the store, so the rep may not see the store's prices.
   const other = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Other' })
   await aRow(site.backend, 'rn_territory_price_lists', {
     distributor_id,
@@ -167,13 +168,13 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   expect(await words('#oemCard')).toContain('1 territory writes no OEM at all and is not listed.')
   await page.emulateMedia({ media: 'print' })
   expect(await words('#everySheet')).toBe('Check-in — every territory · Week ending 10/02/2026')
-  // That nothing was lent out takes no paper.
+  // The card about lent machines is not printed when nothing was lent.
   expect([await page.locator('#oemCard').isVisible(), await page.locator('#equipCard').isVisible()]).toEqual([
     true,
     false,
   ])
   await page.emulateMedia({ media: null })
-  // Who looks after some of them is not told that these are all.
+  // A manager of some territories reads "your territories", not "every territory".
   const manager = await site.backend.login({ role: 'sales_manager', distributor_id, territory_id: south.id })
   const theirs = await open('checkin.html', { who: manager, now: '2026-10-03T09:00' })
   await settles(() => rows('#orgTbl', theirs)).toContain('Your territories 1 1 $200.00 $180.00 $20.00')
@@ -190,13 +191,13 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   const other = await sheetOf(north)
   await settles(() => rows('#salesTbl', other)).toContain('Totals $800.00 $720.00 $80.00')
 
-  // Whoever has left stands on the turned-in sheet all the same.
+  // A store that has moved to another territory still stands on the sheet that was turned in before.
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   await page.reload()
   await settles(() => rows('#orgTbl')).toContain('› North 1 of 3 1 $800.00 $720.00 $80.00 turned in')
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, alder.id])
 
-  // What is turned in stays as it was; an open week has what its accounts bring along.
+  // A sheet that was turned in stays as it was. One that is open also has what its stores did before they came to the territory.
   await site.backend.sql(
     'update rn_week_checkins set submitted_at = null where (territory_id, week_ending) = ($1, $2)',
     [north.id, week],
@@ -210,7 +211,7 @@ test("a territory's row is its own sheet, and an account takes all it did with i
   ])
   expect(await rows('#orgOem')).toEqual(['North 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
 
-  // Nobody turns in what was taken in and handed out at a store that is on no territory by now.
+  // A store without a territory is on no check-in sheet, so nobody turns in what it paid and what its people got.
   await paid({ id: null, account_id: birch.id }, 40, '77')
   await site.backend.sql('update accounts set territory_id = null where id = $1', [birch.id])
   await page.reload()

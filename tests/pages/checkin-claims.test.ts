@@ -62,7 +62,7 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')
   await page.locator('#sheet[aria-busy=false]').waitFor()
-  // Tokens that are handed out since then are looked at before they are claimed.
+  // More cash is paid out after the rep has read the sheet. Turning it in shows the new sum first, and claims nothing yet.
   await pay(first, 50)
   await page.locator('#turnIn').click()
   await says('closeMsg').toBe(
@@ -95,7 +95,7 @@ test('each dollar stands on one of two sheets, whichever of them is turned in, r
   await says('f_expTotal').toBe('$70.00')
   await reopen()
   await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
-  // Its cash has moved to the later sheet for good.
+  // The cash of the first week stays on the second week's sheet, although both were reopened.
   for (const [week, total] of [
     [first, '$20.00'],
     [second, '$50.00'],

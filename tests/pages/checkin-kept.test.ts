@@ -162,10 +162,10 @@ test('prices, paper, money, calls, payouts and the weeks before change; the shee
     expect(answer?.error?.message, what).toBeUndefined()
     await show(first)
     expect(await words('#sheet'), what).toBe(before)
-    // Nobody has closed the older week any more, so everybody's period reaches back to it.
+    // Once the older week is reopened, the sheet of all territories reaches back to it, and its sums change.
     if (what !== reopened) expect(await everybody(), what).toEqual(sums)
   }
-  // Each of it stands on the open one.
+  // What came later stands on the open sheet.
   await show(second)
   expect(await words('#salesCard')).toContain('$90.00')
   expect(await words('#lostCard')).toContain('Saturday')

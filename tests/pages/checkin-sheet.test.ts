@@ -35,7 +35,7 @@ beforeEach(async () => {
   })
 })
 
-/** Signed, handed over, and paid for as far as `paid` goes. */
+/** Makes an invoice for `amount`, signed and delivered, of which `paid` was paid. */
 async function sold(store: Row, amount: number, paid = 0): Promise<Row> {
   const { backend } = site
   const call = await aCall(backend, store, { visit_date: '2026-09-29', week_ending: week })
@@ -164,7 +164,7 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   expect(items).toEqual([{ description: 'tape', amount: 12.25, sort: 0 }])
   await settles(() => page.locator('#miscRows .line').count()).toBe(1)
 
-  // Rings follow what is handed out until somebody types them; from then on the difference is told.
+  // The box "Rings" follows the cash payouts until somebody types another sum. After that, the sheet names the difference.
   await site.backend.sql(`update rn_spiff_lines set paid = 98.5 where method = 'cash' and account_id = $1`, [alder.id])
   await page.reload()
   await reads('exp_rings').toBe('98.50')
@@ -213,7 +213,7 @@ test('a payment on account is added and removed beside typed work', async () => 
   await settles(() => office.locator('#roaRows button').count()).toBe(0)
   expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toEqual([])
 
-  // A week that was turned in takes no more.
+  // A week that was turned in takes no more payments: they go onto the open one.
   await office.locator('#weekBefore').click()
   await settles(() => office.locator('#week').inputValue()).toBe('2026-09-25')
   await office.locator('#roaAcct').selectOption('Alder Ford')
@@ -223,7 +223,7 @@ test('a payment on account is added and removed beside typed work', async () => 
     'Added $25.00 for Alder Ford to the week ending 10/02/2026: the week on screen is closed.',
   )
   expect(await office.locator('#roaRows button').count()).toBe(0)
-  // What was said of one week is not said of the next.
+  // A message about one week disappears when the next one is shown.
   await office.locator('#weekAfter').click()
   await settles(() => office.locator('#roaMsg').innerText()).toBe('')
 })
@@ -323,12 +323,12 @@ describe('a save that breaks off', () => {
     const broken = await onFile()
     expect([broken.sheet && figure(broken.sheet.exp_gas), broken.items.length]).toEqual([left.gas, left.items])
 
-    // It lands, and nobody hears of it.
+    // The save arrives, but its answer is lost.
     site.line.by(losing(table))
     await page.locator('#save').click()
     await says('saveMsg').toBe(`${then}No signal`)
     site.line.by()
-    // Back to how it was before: what has landed does not stand.
+    // Everything is typed back to how it was before. That must also undo what the lost save has written.
     await box('van').fill('')
     await box('exp_gas').fill('')
     await price(0).fill('12')
@@ -527,7 +527,7 @@ describe('turning in', () => {
     await addReceipt('tape', '12')
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
-    // Tokens that are counted from now on are the next sheet's.
+    // Cash payouts that are entered from now on belong to the next sheet.
     await payouts()
     const office = await enter(admin, '2026-10-10T09:00')
     await show(week, office)
@@ -722,7 +722,7 @@ describe('turning in from a sheet that is behind', () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()
     site.line.by((call, pass) => {
-      // As for somebody who may not do so any more.
+      // An unknown sheet is refused in the same words as one that this login may no longer reopen.
       if (call.path.includes('rn_sheet_reopen'))
         call.body = Buffer.from(String(call.body).replace(/(?<="p_sheet":")[^"]+/, crypto.randomUUID()))
       return pass()
@@ -734,7 +734,7 @@ describe('turning in from a sheet that is behind', () => {
 })
 
 describe('printing', () => {
-  /** The Android shell never says when it has printed. */
+  /** Prints as in the Android app, which never tells when it has printed. */
   const printsAlone = async () => {
     await page.evaluate(() => {
       window.RNPrintBridge = { print: () => document.body.classList.add('sent') }

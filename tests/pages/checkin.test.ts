@@ -187,7 +187,7 @@ test('what could not be read is named, never taken for nothing, and read again',
   site.line.by(refusing('rn_week_checkins'))
   await other.reload()
   await settles(() => words(other, '#noAccess')).toContain('Could not read which weeks are turned in: out of order')
-  // A tap there is none on the menus that were here.
+  // The message is where the sheet's menus were. A press on it must not be taken for one on them.
   await other.locator('#noAccess').click()
 })
 

@@ -28,7 +28,7 @@ beforeEach(async () => {
 
 const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id, ...values })
 
-/** Signed and handed over, unless `values` say otherwise. */
+/** Makes a document with one line, signed and delivered unless `values` say otherwise. */
 async function sold(store: Row, line: Row, values: Row = {}): Promise<Row> {
   const at = '2026-09-15T16:00:00Z'
   const document = await aDocument(site.backend, store, {
@@ -46,7 +46,7 @@ async function sold(store: Row, line: Row, values: Row = {}): Promise<Row> {
 
 const visit = (query = '', device: Device = {}) => open(`dashboard.html${query}`, { who: rep, now, ...device })
 
-/** A figure with what is said beneath it. */
+/** Expects the figure of the tile `label`, with the words beneath it. */
 const tile = (page: Page, label: string, host = '#tiles') =>
   settles(() =>
     page
@@ -75,7 +75,7 @@ test('regular sales and the manufacturers’ parts are kept apart, and old calls
   await add('rn_invoice_lines', { invoice_id: slip.id, product_id: b.id, part_no: 'B', qty: 2, oem: true })
   await sold(alder, { unit_price: 70 }, { status: 'ordered', delivered_at: null })
 
-  // Another account was still worked on the Runsheets until 9/5.
+  // Until 9/5, the calls at Birch were still written into runsheet workbooks, beside the first documents.
   const birch = await aStore(site.backend, north, { name: 'Birch Auto' })
   const old = { territory_id: north.id, territory_code: 'North', dealer_name: 'Birch', account_id: birch.id }
   await add('rn_history_visits', { ...old, visit_date: '2026-09-02', cost: 200, cost_incentive: 230 })
@@ -92,7 +92,7 @@ test('regular sales and the manufacturers’ parts are kept apart, and old calls
   const cells = await row(page, '#salesTbl', 'North')
   expect(cells.slice(-4)).toEqual(['$230', '$180', '$490 OEM $72', '$900 OEM $72'])
 
-  // The choice is the device's, and another span is another reading.
+  // The device remembers how many weeks to show. Choosing another number reads them again.
   await page.locator('#span').selectOption('8')
   await tile(page, 'Regular sales').toContain('07/31 – 09/18')
   await page.reload()
@@ -117,12 +117,12 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await paid('Spiff', 5, 'cash')
   await add('rn_week_checkins', { territory_id: north.id, week_ending: week, ending_mileage: 1234 })
   await sold(alder, { unit_price: 90 })
-  // Void since its sheet was turned in, it comes off this one.
+  // An invoice of a week that was turned in is void now, so it is taken off this week's sheet.
   const gone = await sold(alder, { unit_price: 45 }, { week_ending: '2026-09-11' })
   const turnedIn = { week_ending: '2026-09-11', submitted_at: '2026-09-11T20:00:00Z' }
   await add('rn_week_checkins', { territory_id: north.id, ...turnedIn })
   await admin.client.from('rn_invoices').update({ status: 'void' }).eq('id', gone.id).throwOnError()
-  // The database lives today, and the page on a day of its own.
+  // The database takes the void invoice off today's real week. The page in this test shows another week.
   await site.backend.sql('update rn_invoices set off_week = $1 where id = $2', [week, gone.id])
 
   const page = await visit()
@@ -132,7 +132,7 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await tile(page, 'Sheet', '#checkin').toBe('started, mileage 1,234 — not turned in week ending 09/18/2026')
   await tile(page, 'Spiff collected', '#checkin').toBe('$0 $75 paid out this period')
   await tile(page, 'Regular sales', '#checkin').toBe('$45 V&O net $45')
-  // Turned in, it says so whatever is reopened beneath it.
+  // Once the sheet is turned in, it stays the same, although earlier weeks are reopened.
   const sheets = () => rep.client.from('rn_week_checkins')
   await sheets().update({ submitted_at: now }).eq('week_ending', week).throwOnError()
   await sheets().update({ submitted_at: null }).lt('week_ending', week).throwOnError()
@@ -144,7 +144,7 @@ test('a territory’s week is what was entered for its payout and its check-in',
   await page.locator('#span').selectOption('26')
   await settles(() => words(page, '#rep')).toBe('Could not read this week: out of order')
 
-  // What was not read is not none.
+  // Figures that could not be read are not shown as zero.
   site.line.by(refusing('rpc/rn_tracker_weeks'))
   await page.locator('#span').selectOption('8')
   await tile(page, 'Regular sales').toBe('— could not read the documents and calls')

@@ -9,7 +9,7 @@ import { aShelf, someGoods } from './route.ts'
 const { site, open } = frame()
 
 const stores = 20
-/** What a unit bills at; the incentive is in it. */
+/** What a unit of each part is billed at, with the incentive. */
 const prices = { A: 22.5, B: 10, R: 32.15 }
 type Part = keyof typeof prices | 'Q'
 

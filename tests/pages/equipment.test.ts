@@ -37,7 +37,7 @@ beforeEach(async () => {
   rep = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id, name: 'Rae' })
 })
 
-/** What the van holds of a part, after each movement of it. */
+/** How many units of a part each movement has put onto the van or taken off it. Counts are left out. */
 async function ledger(part_no: string): Promise<number[]> {
   const rows = await site.backend.sql<{ qty: number }>(
     `select qty::float from rn_stock_moves where location_id = $1 and part_no = $2 and reason <> 'count' order by created_at`,
@@ -73,15 +73,15 @@ test('one machine goes out and comes back, and the ledger follows each step', as
   await box('serial').fill('S1')
   await says(page, '937 is $500.00 on Machines today — that is what it goes out at.')
   expect([await box('description').inputValue(), await box('cost').inputValue()]).toEqual(['Fluid exchanger', '500.00'])
-  // The next part's figures take the place of those that nobody typed. Enter does not wait for the price to be seen.
+  // The next part's figures replace those that nobody typed. Enter adds the machine before its price has appeared.
   await box('part').fill('940')
   await box('part').press('Enter')
   await says(page, 'Added — 1 × 940 off the territory North van.')
   expect(await words(page, '#eqSub')).toBe('1 machine on loan · $250.00 at cost')
 
-  // The row stays open for the next one, and keeps what is typed there while another machine is seen to.
+  // The row for new machines stays open, and keeps what is typed there while another machine is returned.
   await box('part').fill('937')
-  // The question stands where the button was, and waits for an answer of its own.
+  // The question appears where the button was. The second half of a double press must not answer it.
   await page.getByRole('button', { name: 'Returned', exact: true }).dblclick()
   await press(page, 'Confirm')
   await says(page, 'Marked returned. Back on the territory North van.')
@@ -123,7 +123,7 @@ test('an agreement whose raise failed, or whose answer was lost, is raised once'
   await page.locator('#agreeRaise').click()
   await settles(() => message.textContent()).toMatch(/nothing is written twice/)
   site.line.by()
-  // Somebody else finds that one was never there.
+  // Somebody else has found that one of the machines was never there, and has deleted it.
   await site.backend.sql(`delete from rn_account_equipment where part_no = '901' and account_id = $1`, [store.id])
   await page.locator('#agreeRaise').click()
   await page.locator('#mPaper.on').waitFor()
@@ -159,7 +159,7 @@ test('a receipt says how machines came back, and is signed, cleared and signed a
   await page.locator('#agrSignSave').click()
   await message('agrSignMsg').toBe('Who signed it? The scribble rarely reads — this is the name that prints under it.')
   await page.locator('#agrSignName').fill('Sam')
-  // The first answer is lost; the ink has landed, and the second press finds it.
+  // The first answer is lost, but the signature was saved: the second press finds it.
   site.line.by(losing('rpc/rn_equipment_sign'))
   await page.locator('#agrSignSave').click()
   await message('agrSignMsg').toMatch(/^Could not save: No signal/)
@@ -243,7 +243,7 @@ test('a signature comes off though the answer to that was lost, and nobody signs
   site.line.by()
   await page.locator('#paperClose').click()
 
-  // It did not come back after all.
+  // The machine did not come back after all, so its receipt goes.
   await page.locator('#eqShow').click()
   await press(page, 'Undo')
   await says(page, 'Back on site.')
@@ -356,7 +356,7 @@ test('an agreement from nothing: its wording, its machines, its signature, and t
   await account.locator('#paperPrint').click()
   const told = settles(() => account.locator('#paperMsg').textContent())
   await told.toBe('Printed. The agreement is issued and its terms are now fixed.')
-  // What the window says is not for the paper.
+  // The dialog's message is not printed.
   await account.emulateMedia({ media: 'print' })
   expect([await account.locator('#paperMsg').isVisible(), await account.locator('#paperHost').isVisible()]).toEqual([
     false,
@@ -395,7 +395,7 @@ test('machines stay with the territory that lent them when their store has moved
   )
   await org.locator('#eqTree [data-print=all]').click()
   await settles(() => org.locator('#eqPrintMsg').textContent()).toMatch(/^1 page — on site only, as of /)
-  // As the agreement has it, however it was typed.
+  // The state is printed as on the agreement, in capitals, though it was typed as "co".
   expect(await words(org, '#eqSheets .parties')).toBe('Equipment placed with: Alder Ford 1 Main St CO')
   await org.locator('#eqPrintClose').click()
 

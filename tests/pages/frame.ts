@@ -34,7 +34,7 @@ export interface Frame {
   open: (address: string, on?: Device | BrowserContext) => Promise<Page>
 }
 
-/** The moment at which a clock in that zone shows this. */
+/** The moment at which a clock in `timeZone` shows the time `shown`. */
 function instantOf(shown: string, timeZone = 'America/Denver'): number {
   const there = (at: number) => Date.parse(`${new Date(at).toLocaleString('sv-SE', { timeZone })}Z`)
   const guess = Date.parse(`${shown}Z`)
@@ -113,10 +113,10 @@ export const words = (page: Page, selector: string) =>
     .innerText()
     .then(text => text.replace(/\s+/g, ' ').trim())
 
-/** The texts of what is beside the screen, where nobody sees that it could be scrolled into sight. */
+/** The texts of elements that reach beyond the left or right edge of the screen, where people don't notice them. */
 export const besideScreen = (page: Page, selector: string) =>
   page.locator(selector).evaluateAll(all => {
-    // A phone makes a page smaller that is too wide, and then its `innerWidth` is that of the page.
+    // A phone shrinks a page that is too wide. Its `innerWidth` is then the page's width, not the screen's.
     const { clientWidth } = document.documentElement
     return all
       .filter(one => one.checkVisibility())

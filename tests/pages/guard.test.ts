@@ -144,7 +144,7 @@ describe('whoever signs in', () => {
     const second = await another(page)
     for (const tab of [page, second]) await settles(() => cardSays(tab)).toBe('')
     expect(await second.evaluate(() => document.activeElement!.id)).toBe('email')
-    // The other one begins while this one still reads who they are.
+    // The first page notices the sign-in while the second one, where it happened, still reads who the person is.
     const { land } = late(site.line, 'profiles')
     await signIn(second, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')

@@ -1,4 +1,4 @@
-// What a tablet of 1.0.0 has kept for want of signal, as it lay in its own database when the new version came.
+// The new version sends what a tablet with version 1.0.0 has kept without signal, from the old version's own database.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -24,7 +24,7 @@ test('a call and its signed paper that 1.0.0 has held go out with this version, 
   const jobs = JSON.parse(kept.replace(/\$(\w+)/g, (_, name: string) => String(ids[name]))) as object[]
 
   const tablet = await device({ who: rep, now: '2026-12-29T17:20' })
-  // Nothing of this version runs there.
+  // `version.json` is opened as a page, because no script of this version runs there.
   const bare = await open('version.json', tablet)
   await bare.evaluate(
     held =>

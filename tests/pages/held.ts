@@ -1,4 +1,4 @@
-// A rep's day at a few stores, and the work of it as the visit page makes it: every id is the device's own.
+// A rep's day at a few stores, with calls and paper as the visit page makes them: every id comes from the device.
 import { randomUUID } from 'node:crypto'
 import type { Page } from 'playwright-core'
 import type { DocumentsJob, DocumentsLabel, HeldDocument, VisitJob, VisitLabel } from '../../public/data/index.ts'
@@ -67,7 +67,7 @@ export interface Count {
   payload: VisitJob & { born: boolean }
 }
 
-/** A count of a store's shelf: a figure for each part, and the same figure ordered. */
+/** A call that counts these figures on the store's shelf, and orders as many. `known`: an earlier save of the same call. */
 export function aCount(store: Store, rep: Login, day: string, figures: number[], known?: VisitJob): Count {
   const visit = known?.head.id ?? randomUUID()
   const { id: account_id, distributor_id, territory_id } = store
@@ -120,7 +120,10 @@ export interface Paper {
   payload: DocumentsJob & { docs: HeldDocument[] }
 }
 
-/** The call's paper, made without signal: an invoice, and an OEM slip without prices. `oem` are the parts that go on the slip, else all do. */
+/**
+ * The call's paper, made without signal: an invoice, and an OEM slip without prices. `oem` names the parts of the slip; without it, both have all
+ * parts.
+ */
 export function somePaper(
   { payload: { head, rows }, label: { account, visit_date, visit_id } }: Count,
   rep: Login,
@@ -166,7 +169,7 @@ export function somePaper(
   }
 }
 
-/** Signed again, a document keeps its payment and states it anew. */
+/** A signature and a payment for a held document. If the document has a payment already, that payment gets the new amount. */
 export function sign({ head, payment }: HeldDocument, by: string, amount = 25): Pick<HeldDocument, 'ink' | 'payment'> {
   const { account_id, distributor_id, territory_id, doc_date } = head
   const received_on = doc_date!
@@ -196,7 +199,7 @@ export const submit = ({ head }: HeldDocument, rep: Login): HeldDocument['submit
   doc_date: head.doc_date!,
 })
 
-/** The count sheet's Save, in a page: sent, held for later, refused, or not taken by anybody. */
+/** Saves a call in a page as the count sheet does. `lost`: neither the server nor the device has taken it. */
 export async function save(
   { data, client }: Tools,
   { label, payload }: Count,
@@ -205,8 +208,8 @@ export async function save(
   const visit = payload.head.id
   if (sent.ok) return { told: 'sent', visit }
   if (!sent.offline) return { told: 'refused', visit, why: sent.where + sent.error }
-  // A call that was started anew is the one already held for that store and day. One that was resumed keeps its own id: its
-  // lines may be on file, and would leave their call for the other.
+  // A call that was begun on this device is the same as one that is already held for its store and day. A call that was opened from the list keeps
+  // its own id: its lines may be in the database, and would otherwise move to the other call.
   const counts = (await data.rnOutbox.all()).filter(job => job.kind === 'visit-save')
   const held = counts.find(
     ({ payload: { head } }) =>
@@ -218,7 +221,7 @@ export async function save(
     head: { id },
     strays = [],
   } = held.payload
-  // The answer may have been lost and not the save.
+  // This save may have landed, with only its answer lost. So `strays` names its id, for the database to put both together.
   payload.strays = id === visit ? strays : [...strays, { id: visit, updated_at: payload.head.updated_at! }]
   payload.head.id = label.visit_id = id
   for (const row of payload.rows) row.visit_id = id

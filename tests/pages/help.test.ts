@@ -10,18 +10,18 @@ const { site, open } = frame({ seeded: true })
 
 const read = (name: string) => readFileSync(join(dist, name), 'utf8')
 
-/** All that a page and its scripts write: much of it shows only after a press. */
+/** The markup of a page and the code of its scripts, because much of what a page shows comes only after a press. */
 const writing = (page: string) =>
   [`${page}.html`, ...[page, 'session', 'page', 'theme'].map(name => `${version().mark}/${name}.js`)]
     .map(read)
     .join('\n')
     .replaceAll('&amp;', '&')
 
-/** Whether it stands there as a label, not as a part of some sentence. */
+/** Whether `name` is a whole label in this text, and not a part of some sentence. */
 const isLabel = (name: string, text: string) =>
   new RegExp(`[>'"\`]\\s*${name.replace(/[$()*+.?[\]^{|}]/g, '\\$&')}\\s*[<'"\`$]`).test(text)
 
-/** What a guide names, with the page that it leads to for that. */
+/** Each button and heading that a guide names, with the page where it has to be. */
 const named = (page: Page) =>
   page.locator('#sections > section').evaluateAll(sections =>
     sections.flatMap(section => {
@@ -51,7 +51,7 @@ test('somebody of a store ticks what was done, and the device remembers it', asy
   const ticks = page.getByLabel('I have done this on a real screen')
   const tab = await open('help.html', page.context())
   await ticks.nth(0).check()
-  // Another tab that was drawn before keeps it.
+  // Another tab was drawn before this tick. Saving a tick there must not lose it.
   await tab.getByLabel('I have done this on a real screen').nth(1).check()
   await ticks.nth(2).check()
   await page.getByText('All 3 sections done. The ticks are kept on this device.').waitFor()

@@ -80,7 +80,7 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.getByLabel('count test documents').check()
   await settles(note).toContain('3 documents so far')
 
-  // A store that only a test document tells of is gone with it.
+  // Oak Kia has nothing but a test document, so its report disappears together with test documents.
   await page.getByRole('button', { name: 'All territories' }).click()
   await page.locator('#hRank').getByRole('button', { name: 'Oak Kia' }).click()
   await page.getByLabel('count test documents').uncheck()
@@ -94,7 +94,7 @@ test('the system’s own documents carry the bars on after the last old call, te
   await page.getByRole('button', { name: 'Bars' }).click()
   await settles(listed).toContain('8/14/2026 Runsheet')
 
-  // Nor where only the documents know of the year.
+  // When only documents tell of a year, and they can't be read, its figures are "not read", and not zero.
   await site.backend.sql('update rn_history_months set year = 2025 where account_id = $1', [store.id])
   const { account_id: _, ...named } = dealer
   await aRow(site.backend, 'rn_history_products', {
@@ -134,7 +134,7 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   await box('Labor $/hr').fill('40')
   expect(await box('Service $').inputValue()).toBe('60')
 
-  // The report is drawn anew under it, as when the signal comes back.
+  // The report is redrawn under the dialog, as when the signal comes back.
   await page.setViewportSize({ width: 700, height: 1100 })
   await settles(() => page.locator('#hTrend svg').getAttribute('width')).toBe('618')
   expect(await box('Labor $/hr').inputValue()).toBe('40')
@@ -156,13 +156,13 @@ test('a price that was wrong on the sheet is corrected where it stands, and ever
   const [saved] = await site.backend.sql('select * from rn_history_price_adjust where dealer_name = $1', [dealer_name])
   expect(saved).toMatchObject({ cost: '20', markup: '1', labor_hours: '0.5', labor_rate: '40', service_price: '60' })
 
-  // Without signal sales stand at the same prices.
+  // Without signal, sales are computed with the corrected price, too.
   await site.line.cut()
   await page.reload()
   await settles(() => words(page, '#hProds tbody')).toBe('K7 Flush $60.00 $960 $800 +20%')
   await site.line.mend()
 
-  // The store reads the same, and corrects nothing.
+  // People of the store read the same figures, but can't correct them.
   const manager = await site.backend.login({ role: 'manager', distributor_id, dealer_id: store.id })
   const shop = await open('history.html', { who: manager, ...today })
   await shop.locator('#shopCard h2').click()

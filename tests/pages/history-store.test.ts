@@ -71,7 +71,7 @@ test('what sold and what it made, by call and by month, against the repair order
   await labor.fill('')
   await labor.press('Enter')
   await says(page).toBe('Labor cost back to the $35.00 default.')
-  // Whoever works by keys goes on in the product, and then again at its row.
+  // Opening a product by key moves the focus into it, and closing it moves the focus back to the product's row.
   const focused = () => page.evaluate(() => document.activeElement!.textContent)
   await page.getByRole('button', { name: '5068' }).press('Enter')
   await says(page).toBe('')
@@ -177,7 +177,7 @@ test('a price that was refused in one card does not come back over the one typed
   await list.getByLabel('Retail $').press('Enter')
   await says(page, '#shopMsg').toContain('Saved the retail on 5068')
 
-  // What could not be saved is tried again now, and what is typed next is saved after that.
+  // The backend can be reached again: the price that could not be saved is sent once more, before the time that is typed now.
   await page.evaluate(() => void dispatchEvent(new Event('rn-data-again')))
   await list.getByLabel('Time').fill('1')
   await list.getByLabel('Time').press('Enter')
@@ -260,7 +260,7 @@ test('whoever looks after the store reads what it reads, and changes nothing', a
     "Read-only here: set pricing on Main St. Motors's Products / Pricing card",
   )
 
-  // Where the rep's territory carries another list, the store's cost is not told by its prices either.
+  // If the rep's territory has another price list than the store, the report must not tell the store's cost.
   const other = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Other' })
   await aRow(site.backend, 'rn_territory_price_lists', { distributor_id, territory_id, price_list_id: other.id })
   await page.reload()
@@ -283,7 +283,7 @@ test('on paper each sheet names the store, and what the figures mean stands with
   const page = await open('history.html', { who: manager, ...today })
   await settles(() => page.locator('#rrRows tr').count()).toBe(parts.length)
   expect(await page.locator('#everySheet').textContent()).toBe('Main St. Motors — Your KX Program')
-  // Wherever the table ends on its sheet: each row that is gone moves it up.
+  // Removes two rows at a time, so that the table ends at another height of the sheet each time.
   for (let left = parts.length; left > 16; left -= 2) {
     const { sheets, on } = await sheetsOf(page, '#everySheet', '#rrSums [data-id=total] th', '#rrPaper td')
     expect(sheets).toBeGreaterThan(1)

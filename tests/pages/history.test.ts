@@ -16,7 +16,7 @@ beforeEach(async () => {
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor })
 })
 
-/** What dealers with these numbers bought in each month from one to another, as `cost` has it. */
+/** Writes what dealers bought, for every dealer number and month of the two ranges. `cost` is SQL for the amount. */
 const bought = (
   numbers: [from: number, to: number],
   months: [from: string, to: string],
@@ -63,7 +63,7 @@ test('a part year is compared with the same months of the last one, rung by rung
   await page.goBack()
   await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in every territory')
 
-  // One more buyer makes half of the busiest month. The device's copy is of another version by then.
+  // With a fifth buyer, September has half as many buyers as the busiest month, and counts as complete. The device's copy is out of date now.
   await bought([5, 5], ['2026-09', '2026-09'], '100', code)
   await page.reload()
   await settles(tiles).toContain('$8,500 Jan – Sep · invoiced by V&O Same months 2025 $7,200')
@@ -121,7 +121,7 @@ test('dealers are put into a group by hand, which a reload keeps; one that someb
   }
   const other = await open(page.url().split('/').at(-1)!, page.context())
   await edit(other)
-  // Meanwhile somebody takes one off, and it stays off.
+  // While the other page has the group open, somebody takes Dealer 5 out of it. Saving there must not put it back.
   await page.getByRole('button', { name: 'Edit group' }).click()
   await page.getByLabel('Dealer 5').uncheck()
   await page.getByRole('button', { name: 'Save changes' }).click()
@@ -129,7 +129,7 @@ test('dealers are put into a group by hand, which a reload keeps; one that someb
   await other.getByRole('button', { name: 'Save changes' }).click()
   await settles(() => words(other, '#hRank tbody')).toMatch(/Dealer 1.*Dealer 3.*Dealer 4/)
   expect(await other.locator('#hRank tbody tr').count()).toBe(3)
-  // Of two who rename it the second is told.
+  // If two people rename the group, the second one is told.
   await other.getByRole('button', { name: 'Edit group' }).click()
   await other.getByLabel('Group name').fill('Asian makes')
   await site.backend.sql(`update rn_report_groups set name = 'Toyotas' where name = 'Toyota stores'`)
@@ -206,9 +206,9 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const page = await open('history.html', { who: manager, ...today })
   await settles(() => title(page).innerText()).toBe('Your KX Program — all your stores')
   expect(await words(page, '#hRank .sub')).toContain('No card history is matched yet for Oak Kia — it is still yours')
-  // Down to one of them goes the product that was chosen, too.
+  // The chosen product stays chosen when the person goes on to one store.
   await page.locator('#body [data-product=K7]').first().click()
-  // As it is called by now.
+  // The store is listed under its present name, not under that of its history.
   await named(page, 'Elm Ford').click()
   await settles(() => words(page, '#tiles')).toContain('Dealer Elm Ford')
   expect(new URL(page.url()).search).toBe(`?s=${elm!.id}&p=K7`)
@@ -220,7 +220,7 @@ test('the people of several stores see them all, then one; a rep sees the page o
   const other = await open(account, { who: rep, ...today })
   await settles(() => words(other, '#tiles')).toContain('Dealer Elm Ford')
   expect(await title(other).innerText()).toBe('Revenue reporting — Elm Ford')
-  // What others have bought since tells both of them how much of the year is over.
+  // What other dealers have bought since shows both readers that the year's figures reach to September.
   const own = await open(`history.html?s=${elm!.id}`, { who: manager, ...today })
   for (const reader of [own, other]) {
     await reader.getByTitle('What V&O invoiced').click()

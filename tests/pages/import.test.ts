@@ -11,7 +11,7 @@ import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
 const { site, open: openPage } = frame()
 
-/** The database judges by its own clock which prices are in force. */
+/** The database's own day: by that, it decides which prices are in force. */
 let today: string
 
 let distributor: string
@@ -32,7 +32,7 @@ async function open(who = admin): Promise<void> {
 const choose = (content: Buffer | string, name = 'master.xlsx') =>
   page.locator('#file').setInputFiles({ name, mimeType: 'application/octet-stream', buffer: Buffer.from(content) })
 
-/** Waits for the preview of what was asked for last. */
+/** Waits until the preview is there, and nothing is being read any more. */
 const previewed = () =>
   page.waitForFunction(
     () =>
@@ -353,7 +353,7 @@ describe('kit contents', () => {
       }
     }
   })
-  /** Holds up whatever is written to them, and tells when the first of it has come. */
+  /** Holds back all writes to the contents of kits until `go` is called. `reached` tells when the first one has come. */
   function heldUp() {
     const [first, rest] = [gate(), gate()]
     site.line.by(async ({ method, path }, pass) => {
@@ -479,7 +479,7 @@ test('a part number keeps the zeros that its cell shows, and one that became a d
 test('the exported workbook, read back, changes nothing', async () => {
   const [west, fleet, a, twin, kit, byHand, changed] = await Promise.all([
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'West Product List', oem: true }),
-    // Made for spiffs that nobody has typed yet.
+    // An OEM list, for whose parts nobody has typed spiffs yet.
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Fleet', oem: true }),
     aProduct('115', { part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24, oem: 'OEM' }),
     aProduct('0115', { description: 'Its twin' }),
@@ -499,7 +499,7 @@ test('the exported workbook, read back, changes nothing', async () => {
       }),
     ),
   )
-  // Put together on the catalogue's page, of parts and amounts that a sheet's words cannot tell.
+  // These kits were put together on the catalogue page, with parts and quantities that a workbook's words can't tell.
   for (const [parent, component_part_no, qty, position] of [
     [byHand, '115', 1, 0],
     [byHand, 'K7', 0.5, 2],
@@ -653,7 +653,7 @@ test('a list that lost its zeros on the way changes the parts on file, once some
   for (const part of parts) await aPrice(list, part, 9.5)
   const rows: Cells = [['Item', 'Price'], ['50', 4], ['60'], ['70'], ['310', null], ['311', 5_555_444_433_332_222]]
   const book = readWorkbook(workbook({ West: rows }))
-  // One price for three parts.
+  // Merged cells: one price for three parts.
   book.Sheets.West!['!merges'] = [{ s: { r: 1, c: 1 }, e: { r: 3, c: 1 } }]
   await open()
   await page.getByLabel('Include pricing').check()

@@ -66,10 +66,10 @@ test('a grid is built once, and typed into by keys', async () => {
   await settles(() => text(page, '#spBuild')).toMatch(
     /Technicians By service — 2 columns A, B By spiff amount — 2 columns \$5\.00, \$5\.00 Ford Technicians also get BLK\/PLT, ORG\/GRN, Ford tok — this account carries Ford parts\. Build the grid$/,
   )
-  // What a report brings could not be shown yet, nor saved.
+  // Without a grid, the counts of a report could be neither shown nor saved. So no report is taken yet.
   expect(await page.locator('#spiffDrop').isVisible()).toBe(false)
   expect(await page.locator('[name=shape_technician]:checked').getAttribute('value')).toBe('band')
-  // It lands, and nobody hears of it.
+  // The columns are saved, but the answer is lost.
   site.line.by(losing('rn_account_spiff_columns'))
   await page.locator('#spBuildGo').click()
   await page.locator('#spiffMsg.msg:not(.busy):not(:empty)').waitFor()
@@ -86,7 +86,7 @@ test('a grid is built once, and typed into by keys', async () => {
   ])
 
   const boxes = technicians.locator('tbody input')
-  /** Where the keys go to, as row and column. */
+  /** The place of the focused box, as row and column. */
   const at = async () => {
     const place = await boxes.evaluateAll(all => all.indexOf(document.activeElement as HTMLInputElement))
     return [Math.floor(place / 5), place % 5]
@@ -96,15 +96,15 @@ test('a grid is built once, and typed into by keys', async () => {
     return at()
   }
   await boxes.first().focus()
-  // A run of Tabs goes on below where it began; an arrow forgets that, and never changes a figure.
+  // After some Tabs, Enter goes on in the next row, below the box where the Tabs began. An arrow key ends such a run, and never changes a figure.
   expect(await keys('4', 'Tab', 'Tab', '2', 'Enter')).toEqual([1, 0])
   expect(await keys('Enter', 'Enter', 'ArrowLeft', 'ArrowDown')).toEqual([2, 0])
   expect(await keys('Tab', 'Tab', 'ArrowUp', 'Enter')).toEqual([2, 2])
   expect(await keys('Tab', 'Enter')).toEqual([2, 2])
-  // Past the end of its row a run is over: where it began, another rate is paid.
+  // A run of Tabs that goes past the end of its row begins anew in the next row, and Enter goes on below its first box there.
   expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', 'Tab', 'Tab', 'Tab', 'Enter')).toEqual([2, 0])
   expect(await keys('Shift+Enter', 'Shift+Enter')).toEqual([0, 0])
-  // As a tablet's keypad has them.
+  // A box that has the tablet's own keypad takes the same keys.
   await boxes.first().evaluate(box => (box.dataset.rnKeypad = ''))
   expect(await keys('ArrowUp', 'Shift+Enter')).toEqual([0, 0])
   expect(await keys('ArrowRight', 'ArrowRight', 'ArrowRight', '3')).toEqual([0, 3])
@@ -120,10 +120,10 @@ test('a grid is built once, and typed into by keys', async () => {
   )
   await technicians.locator('[data-pay]').selectOption('card')
   await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $0.00 · card $15.00')
-  // Drawn anew, it still shows whom was looked for.
+  // The grid was redrawn, and still shows only the person who was searched for.
   expect(await technicians.locator('tbody tr:visible').count()).toBe(1)
   expect(await technicians.locator('tfoot td').last().innerText()).toBe('$15.00')
-  // Of two who choose the second is told.
+  // Somebody else has changed how technicians are paid, and the second person to choose is told.
   await site.backend.sql(`update rn_account_settings set spiff_pay_technician = 'cash' where account_id = $1`, [
     store.id,
   ])
@@ -132,7 +132,7 @@ test('a grid is built once, and typed into by keys', async () => {
   await page.locator('#rnSayOk').click()
   await technicians.locator('[data-pay]').selectOption('card')
   await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $0.00 · card $15.00')
-  // By keys the list is through with it when it is left.
+  // When the choice is made with keys, it is saved once, as the list is left.
   const written: string[] = []
   site.line.by((call, pass) => {
     if (writes(call, 'rn_account_settings')) written.push(call.path)
@@ -223,7 +223,7 @@ test('a week that could not be read takes no counts, and shows when it can be', 
     /\$10\.00 paid beyond it · 1 paid out before Fieldhand \(\$25\.00\), left out/,
   )
 
-  // Whoever retires stays with what the week holds for them.
+  // A retired person stays on the grid with this week's counts.
   await page.locator('#cardSpiff [data-act=retire]').click()
   await page.locator('#removeOk').click()
   await page.locator('#cardSpiff tr.retired [data-act=back]').waitFor()

@@ -1,4 +1,4 @@
-// A dealer's commission report on the Incentives card: what it says becomes counts on the grid, and money that nobody has by itself is asked about.
+// A dealer's commission report on the Incentives card: it fills the grid with counts, and the card asks about money that has no clear payee.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -123,18 +123,18 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
 
   await page.getByRole('button', { name: 'Save counts' }).click()
   await settles(said).toBe('Saved 8 lines.')
-  // A report that goes on with the next month holds July once more.
+  // A report over two months contains July once more.
   await drop(july, '07/01/26 - 08/31/26')
   expect(await review()).toContain('20417 = Bo Ray, remembered')
   await settles(review).toContain(
     'Days of this period have already been imported here. 1 run on this account already covers days of 07/01/26 - 08/31/26, the most recent saved 2026-10-09 from july.xlsx.',
   )
-  // Whoever does it all the same adds: nobody loses what they have.
+  // Filling the grid with this report all the same adds its counts to those that are there.
   await fill()
   await settles(() => cell('Amy Lee', 'fuel')).toBe('9')
   expect(await shares()).toEqual(['46.68', '20.00', '46.66', '20.00', '46.66', '20.00'])
 
-  // A week that is counted by hand is not that report's.
+  // A count that is typed by hand for another week isn't saved as part of the report.
   await page.locator('#spiffWeek').fill('2026-10-16')
   await page.locator('#unsavedDiscard').click()
   await settles(() => cell('Amy Lee', 'fuel')).toBe('0')
@@ -170,7 +170,7 @@ test('money of a payee who should not have it is shared out, and what has no col
   await share('Di').fill('20')
   expect(await words(page, '#spSplitNote')).toBe('$8.75 spiff more than they earned.')
 
-  // The editor stays with its payee when the one above is answered. That payee's name is noted late.
+  // The form for House's money stays open when the question above it is answered, also while that answer is still being saved.
   const noted = gate()
   site.line.by(async (call, pass) => {
     if (call.path.includes('rn_rows_save')) await noted.opened
@@ -215,7 +215,7 @@ test('keys that go through a list pay nobody on the way: its button does', async
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
   await page.getByLabel('What to do with Service of Bo Ray').focus()
   for (const key of ['ArrowDown', 'ArrowDown', 'Tab']) await page.keyboard.press(key)
-  // The answer to one row draws the others anew.
+  // Answering one row redraws the others.
   await page.keyboard.press('Enter')
   await settles(() => page.getByLabel('Spiff of Bo Ray').inputValue()).toBe('7.00')
   expect([await counts(), await list.inputValue()]).toEqual([['0', '0', '0'], people['Dee Fox']!.id])
@@ -263,7 +263,7 @@ test('a report that was left on the device pays the same after a reload, and is 
   await settles(() => cell('Bo Ray', 'five')).toBe('1')
   await page.locator('#spiffSave').click()
   await settles(said).toBe('Saved 4 lines.')
-  // Of the restored counts nothing is said any more.
+  // The note speaks of the save now, and no longer of restored counts.
   await settles(() => words(page, '#spiffWeekNote')).toMatch(/^1 line from an earlier save/)
   expect(
     await site.backend.sql(
@@ -278,7 +278,7 @@ test('a report that was left on the device pays the same after a reload, and is 
   ])
   await drop(lines)
   expect(await review()).toContain('Days of this period have already been imported here.')
-  // What was not filled in yet goes along to the week that is chosen for it.
+  // A report that was not filled into the grid yet is still there when another week is chosen.
   await page.locator('#spiffWeek').fill('2026-10-02')
   await settles(said).toBe('')
   expect(await review()).toContain('Fill the grid')
@@ -312,7 +312,7 @@ test('money without a count is paid once, though the answer was lost and the wee
     await page.locator('#spiffSave').click()
     await settles(said).toMatch(/^No answer/)
     site.line.by()
-    // Opened again, the card has seen it land.
+    // A card that is opened now shows that the payout was saved.
     const again = await openPage(`accounts.html?a=${store.id}`, page.context())
     await settles(() => again.locator('#spiffWeekNote').textContent()).toMatch(/^1 line from an earlier save/)
     expect(await again.getByText('From the DMS report').count()).toBe(0)

@@ -1,4 +1,4 @@
-// Saving a week of incentives: what is on the payout list afterwards is what stood on the screen, once.
+// Saving a week of incentives: afterwards the payout list has what stood on the screen, and each payout only once.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -68,7 +68,7 @@ const cell = (page: Page, name: string, column: string) =>
 const said = (page: Page) => words(page, '#spiffMsg')
 const saveCounts = (page: Page) => page.locator('#spiffSave').click()
 
-/** What the bank and the rings claim pay, by person. */
+/** What each person is paid: name, count, amount, way and week. */
 const paid = async () =>
   (
     await site.backend.sql(
@@ -157,7 +157,7 @@ test('what was typed and never saved waits on the device, and is saved in its ow
   await saveCounts(page)
   await settles(() => page.locator('#spiffSave').textContent()).toBe('Saving…')
   await cell(page, 'Bo Ray', 'five').fill('1')
-  // It lands, and what the card reads afterwards fails.
+  // The counts are saved, but what the card reads after that fails.
   site.line.by(refusing('rn_spiff_pot'))
   sent.open()
   await settles(() => said(page)).toBe(
@@ -200,7 +200,7 @@ test('what was typed outlasts a card that cannot be read, and is paid in the wee
   await settles(() => words(blind, '#spiffWeekNote')).toBe("Could not read this week's counts: out of order")
   await blind.close()
   site.line.by()
-  // Its part has left the price list since.
+  // The part of the restored column has been taken off the shelf since.
   await site.backend.sql('update rn_account_products set active = false where account_id = $1', [store.id])
   const page = await openCard()
   await settles(() => words(page, '#spiffWeekNote')).toMatch(/^Restored 1 count/)
@@ -276,7 +276,7 @@ test('one more count changes nobody else’s pay, whatever has been set since; a
   await saveCounts(later)
   await settles(() => said(later)).toBe('Saved 2 lines.')
   expect(await paid()).toEqual(['Bo Ray 7 35 card 2026-10-09', 'Cy Dunn 1 6 card 2026-10-09'])
-  // Whoever has corrected a wrong rate pays all of it anew.
+  // Once a wrong rate is corrected, the button "Pay all as set today" pays all counts at the new one.
   await quiet(later)
   const slow = late(site.line, 'rn_spiff_pot')
   await later.getByRole('button', { name: 'Pay all as set today' }).click()
@@ -288,7 +288,7 @@ test('one more count changes nobody else’s pay, whatever has been set since; a
   await press(later, 'spopDel')
   await press(later, 'removeOk')
   await settles(() => said(later)).toBe('Removed the $6.00 column.')
-  // What the card reads after the save comes late, and says nothing over that.
+  // A read that began before the column was removed is answered late. It must not replace the message.
   slow.land()
   await quiet(later)
   expect(await said(later)).toBe('Removed the $6.00 column.')
@@ -337,7 +337,7 @@ test('counts whose answer was lost, and which were moved to another week since, 
   await settles(() => page.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"1"')
   await page.close()
 
-  // What was sent is remembered with what was typed.
+  // The device has kept both the count that was sent and the one that was typed after it.
   const later = await open(device)
   await settles(() => words(later, '#spiffWeekNote')).toMatch(/^Restored 2 counts/)
   await saveCounts(later)
@@ -405,7 +405,7 @@ test('a correction of a past week leaves the tokens in hand, the maker of a shar
     qty: 2,
     paid: 1,
   })
-  // Whoever has retired since stays until what they had is taken off.
+  // Bo has retired since. He stays on the grid until his payout is taken off.
   await site.backend.sql('update rn_account_employees set retired_at = now() where id = $1', [people['Bo Ray']!.id])
   await add('rn_account_settings', { spiff_pay_technician: 'card' })
 
@@ -413,7 +413,7 @@ test('a correction of a past week leaves the tokens in hand, the maker of a shar
   await page.locator('#spiffWeek').fill('2026-10-02')
   await settles(() => said(page)).toBe('Showing what is saved for this week.')
   await cell(page, 'Cy Dunn', 'black').fill('4')
-  // Bo's tokens were cash, whatever is set since; Pat's share and what is counted now go by card.
+  // Bo was paid in cash, and still is. Pat's share and the new counts go by card, as the account has it now.
   await settles(() => said(page)).toBe('this entry $15.50 · cash $1.00 · card $14.50')
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 3 lines.')
@@ -466,7 +466,7 @@ test('cash that a turned-in sheet has claimed stays there, and a correction goes
     await settles(() => said(page)).toBe(entry)
     await saveCounts(page)
     await settles(() => said(page)).toBe('Saved 3 lines.')
-    // The card is read anew: what is typed meanwhile was typed while it saved.
+    // Wait until the card was read again: what is typed before that counts as typed during the save.
     await quiet(page)
     expect(await claims()).toEqual(['2026-10-09 10 5', `2026-10-16 ${next}`])
     expect(await cell(page, 'Bo Ray', 'black').inputValue()).toBe(typed)
@@ -554,7 +554,7 @@ test('columns are added, renamed and removed under what is typed in them', async
   await heading(page, 'Alignment').filter({ hasText: '$7.50' }).waitFor()
   await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
 
-  // The next column comes late, and leaves the form to the one that somebody is renaming by then.
+  // The answer about the next column comes late. By then somebody renames another column, and that form has to stay.
   const added = gate()
   site.line.by(async (call, pass) => {
     if (writes(call, 'rn_account_spiff_columns')) await added.opened
@@ -629,14 +629,14 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   )
   expect(await asked()).toEqual(['0.6 approved'])
 
-  // The rep still sees the ask that was approved meanwhile.
+  // The rep's page still shows a request as waiting that was approved meanwhile.
   await heading(page, 'BLK/PLT').click()
   await page.locator('#spopRate').fill('0.8')
   await press(page, 'spopDone')
   await settles(() => words(page, '#spopMsg')).toBe('This ask was changed in the meantime. Look at it again.')
   await press(page, 'spopDone')
   await settles(asked).toEqual(['0.6 approved', '0.8 requested'])
-  // Nobody declines what they never saw.
+  // Saving a value here would decline the rep's new request, which this page has never shown. So it asks first.
   await heading(theirs, 'BLK/PLT').click()
   await theirs.locator('#spopRate').fill('0.9')
   await press(theirs, 'spopDone')
@@ -647,7 +647,7 @@ test('another value for a token is asked for, corrected and withdrawn; whoever m
   await settles(() => said(theirs)).toBe('BLK/PLT is $0.90 at this account now.')
   expect(await asked()).toEqual(['0.6 approved', '0.8 declined'])
 
-  // Of two who set it at once the second hears what stands, and leaves it or goes over it.
+  // Two people set the value at the same time. The second one is told, and keeps the first one's value or replaces it.
   const second = await open({ who: boss, now })
   const worth = () =>
     site.backend.sql('select unit_value::float from rn_spiff_rates where account_id = $1 and colour = $2', [

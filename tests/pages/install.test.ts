@@ -6,9 +6,9 @@ import { settles, tablet } from './kit.ts'
 const { site, device, open: openPage } = frame()
 
 async function open(options: Device = {}): Promise<Page> {
-  // After four seconds the page speaks by itself.
+  // Time is stopped, because after four seconds the page says something by itself.
   const on = await device({ stopped: true, ...options })
-  // A pretended tablet takes one finger only.
+  // The browser's imitation of a tablet knows one finger only.
   if (options.hasTouch) await on.addInitScript(() => Object.defineProperty(navigator, 'maxTouchPoints', { value: 5 }))
   const page = await openPage('install.html', on)
   await page.clock.runFor(1000)
@@ -104,7 +104,7 @@ test('the package is offered only where it is served as one', async () => {
     })
     await page.reload()
     await settles(() => asked).toBe(1)
-    // The page has its answer before that to a later question.
+    // This request is answered after the page's own one, so the page has its answer by now.
     await page.evaluate(() => fetch('runsheet.apk', { method: 'HEAD' }).then(() => {}))
     await settles(() => page.locator('#apkRow').getAttribute('hidden')).toBe(shown ? null : '')
   }

@@ -30,7 +30,7 @@ const change = (doc: Row, assignment: string) =>
   site.backend.sql(`update rn_invoices set ${assignment} where id = $1`, [doc.id])
 const ordered = (...docs: Row[]) => Promise.all(docs.map(doc => change(doc, `status = 'ordered', ordered_at = now()`)))
 const ink = (doc: Row) => change(doc, `signature = '${INK}', signed_at = now(), received_by = 'Pat'`)
-/** As Submit does it: the van's stock moves. */
+/** Submits documents in the database as the button does, so the van's stock moves. */
 async function submitted(...docs: Row[]): Promise<void> {
   for (const doc of docs) {
     await ink(doc)
@@ -349,7 +349,7 @@ test('a void goes on where its answers got lost', async () => {
   await ordered(call.invoice, call.slip)
   await begin(`?i=${call.invoice.id}`)
   let isDown = false
-  // The first void lands, and from then on nothing answers.
+  // The first document is voided, and from then on nothing answers.
   site.line.by(async ({ method, path }, pass) => {
     if (isDown) return undefined
     if (method !== 'PATCH' || !path.startsWith('/rest/v1/rn_invoices?')) return pass()
@@ -414,7 +414,7 @@ test('a deleted draft takes its payment along, but not one that void paper left 
   await paid({ method: 'cash', amount: 20, moved_from: call.slip.id })
   const from = encodeURIComponent(`accounts.html?t=${call.territory.id}`)
   await begin(`?i=${call.invoice.id}&t=${call.territory.id}&from=${from}`)
-  // It lands, and only its answer gets lost.
+  // The draft is deleted, and only the answer is lost.
   site.line.by(async ({ method }, pass) => {
     const reply = await pass()
     return method === 'DELETE' ? undefined : reply

@@ -1,11 +1,11 @@
-// What moves under the finger while a page fills: found on a line that brings one answer at a time, with a moment for the page after each.
+// Finds what moves under the finger while a page fills. The answers come one at a time, and the page gets a moment after each.
 import type { Page } from 'playwright-core'
 import type { Line } from './line.ts'
 
-/** As far as something may move without anybody missing it. */
+/** How many pixels something may move before a finger would miss it. */
 const slack = 6
 
-/** Where everything on the screen stands that can be pressed, by what it is called. */
+/** The places of all buttons, links and boxes on the screen, by their names. */
 function places(): Record<string, [x: number, y: number]> {
   const found: Record<string, [number, number]> = {}
   const twice = new Set<string>()
@@ -20,16 +20,16 @@ function places(): Record<string, [x: number, y: number]> {
   return found
 }
 
-/** Whatever slides in has arrived. */
+/** Switches animations off, so that everything is at its final place at once. */
 function still(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('* { animation: none !important; transition: none !important } #rnLoadBar { visibility: hidden }')
   document.adoptedStyleSheets.push(sheet)
 }
 
-/** Opens an address where time stands still, and answers what moved by itself after it had shown. */
+/** Opens an address on a page whose time is stopped. Answers what moved by itself after it had appeared. */
 export async function jumps(page: Page, line: Line, address: string): Promise<string[]> {
-  /** Answers that wait for their turn, and calls that have none yet. */
+  /** Answers that are held back. `asked`: how many requests have no answer yet. */
   const answers: (() => void)[] = []
   let asked = 0
   line.by(async ({ method }, pass) => {
@@ -56,7 +56,7 @@ export async function jumps(page: Page, line: Line, address: string): Promise<st
 
   await page.addInitScript(still)
   await page.goto(address)
-  // Time passes only where the page can go on: what takes long on a busy machine takes no longer there.
+  // The page's time passes only after an answer, or when none is outstanding. So a busy machine gives the same result.
   for (let calm = 0; calm < 20; calm++) {
     if (answers.length || asked) calm = 0
     if (!answers.length && asked) await new Promise(done => setTimeout(done, 5))

@@ -1,4 +1,4 @@
-// Whoever works by keyboard always sees where they are, and gets everywhere.
+// People who work by keyboard always see where the focus is, and reach everything.
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { settles } from './kit.ts'

@@ -1,4 +1,4 @@
-// Fast hands on every table of figures: six keys a second, while the page reads and saves on a slow line. What was typed is what stands on file.
+// Fast typing in every table of figures: six keys a second, while the page reads and saves on a slow connection. All that was typed must be stored.
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -10,7 +10,7 @@ import { settles, tablet } from './kit.ts'
 const { site, open } = frame()
 
 let store: Row
-/** What the warehouse pulls. */
+/** The load that the warehouse pulls for the van. */
 let ticket: Row
 const logins = {} as Record<'admin' | 'keeper' | 'manager', Login>
 const parts = ['A', 'B', 'C', 'D']
@@ -66,21 +66,21 @@ beforeAll(async () => {
   }
 })
 
-/** What was ordered once is needed again. */
+/** Takes the special orders off their stock order, because each test orders them again. */
 beforeEach(() => site.backend.sql('update rn_special_orders set stock_order_id = null'))
 
 interface Grid {
   page: string
   who?: keyof typeof logins
-  /** Leads to the boxes. */
+  /** Opens the part of the page that has the boxes. */
   before?: (page: Page) => Promise<unknown>
-  /** Of the parts, in their order. */
+  /** Selector of the boxes, one for each part. */
   boxes: string
-  /** Saves them, as often as it is pressed. Without it each is saved as it is left. */
+  /** Selector of the button that saves all boxes, as often as it is pressed. Without it, each box saves when it is left. */
   save?: string
-  /** Pressed at the end. */
+  /** Selectors of what is pressed at the end. */
   last?: string[]
-  /** Answers the figures, in their order. */
+  /** SQL that reads the saved figures, in the order of the boxes. */
   file: string
 }
 
@@ -184,7 +184,7 @@ const grids: Record<string, Grid> = {
   },
 }
 
-/** Reads come and go all the time, and every answer takes its time. */
+/** The page reads something all the time, and every answer comes late. */
 async function disturb(page: Page): Promise<void> {
   site.line.by(async (_, pass) => {
     const reply = await pass()
@@ -241,7 +241,7 @@ test.each(cases)(
     for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) {
       const next = new Promise(done => setTimeout(done, 166))
       const place = keys.get(key)
-      // As a finger does it, whatever stands there by now.
+      // A finger taps this place, whatever the page shows there by now.
       await (place ? page.touchscreen.tap(place.x, place.y) : page.keyboard.press(key))
       if (++n % 5 === 2) await pressSave()
       await next

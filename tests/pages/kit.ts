@@ -168,7 +168,7 @@ export async function barePage(
     (${start.toString()})(window.tools)
   </script>`),
   )
-  // The page is really served: from one that a test only makes up, a browser lets nothing reach the servers on this machine.
+  // The page comes from a real server. A browser doesn't let a page that the test only makes up reach the servers on this machine.
   files.by(async ({ path }, pass) =>
     path.startsWith('/bare.html')
       ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body }
@@ -179,7 +179,7 @@ export async function barePage(
   return page
 }
 
-/** What pages have asked for and still wait for. */
+/** The requests of each page that have no answer yet. */
 const underway = new WeakMap<Page, Set<Request>>()
 
 export const requestsOn = (page: Page): string[] =>
@@ -240,7 +240,7 @@ declare global {
   }
 }
 
-/** Runs in a page. The backend's answers then show the device's time, less what its clock is ahead (`strays`). */
+/** Runs in a page. The backend's answers then show the time of the device's clock, so that it counts as right. `strays` makes it wrong. */
 export function agree(): void {
   const told = Object.getOwnPropertyDescriptor(Headers.prototype, 'get')!.value as Headers['get']
   Headers.prototype.get = function get(name) {
@@ -263,8 +263,8 @@ export async function wholeDay(): Promise<string> {
 }
 
 /**
- * Waits until a page has no more calls under way than a test holds up. The page's time limits are for a bad line: on a slow machine they would run
- * out if time went on before.
+ * Waits until no more of a page's requests are unanswered than a test holds back. The page's own time limits are made for poor connections: on a slow
+ * machine they would run out if time went on before that.
  */
 export async function quiet(page: Page, heldUp = () => 0): Promise<void> {
   const asked = underway.get(page)
@@ -287,7 +287,7 @@ export async function holdTime(page: Page): Promise<void> {
   await page.clock.runFor(2000)
 }
 
-/** Lets so many seconds pass on a page whose time is stopped. Not for calls that a test holds up: it waits for every answer. */
+/** Lets so many seconds pass on a page whose time is stopped. Not while a test holds back a request: this waits for every answer. */
 export async function pass(page: Page, seconds: number): Promise<void> {
   for (let i = 0; i < seconds * 2; i++) {
     await page.clock.runFor(500)

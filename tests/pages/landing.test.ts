@@ -1,4 +1,5 @@
-// An invoice that was made without signal has landed, and the tablet didn't hear of it. What becomes of it meanwhile, and then the store signs there.
+// An invoice that was made without signal is in the database, but the tablet got no answer. Something happens to it there, and then the store signs
+// on the tablet.
 import { randomUUID } from 'node:crypto'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
@@ -135,7 +136,7 @@ test('the office has cleared the signature where that had landed: it stays off, 
   const cleared = await papers()
   site.line.by()
   await settles(async () => {
-    // The page may be sending it by itself just then.
+    // The page may be sending the held work by itself at this very moment.
     const send = page.locator('#sendHeld')
     if (await send.isVisible()) await send.click({ timeout: 1000 }).catch(() => {})
     return heldHere()

@@ -1,4 +1,4 @@
-// The line between a device and a server. Tests cut it, hold it up, and lose answers on it.
+// The connection between a device and a server. Tests cut it, hold it up, and lose answers on it.
 import {
   Agent,
   createServer,
@@ -17,7 +17,7 @@ export interface Call {
   path: string
   headers: IncomingHttpHeaders
   body: Buffer
-  /** Nobody waits for the answer any more. */
+  /** Whether nobody waits for the answer any more. */
   isGone: () => boolean
 }
 export interface Reply {
@@ -26,27 +26,27 @@ export interface Reply {
   body: Buffer
 }
 
-/** What happens to a call on the line. `pass` takes it to the server. Where no reply comes back, the connection breaks. */
+/** What happens to a request on the connection. `pass` takes it to the server. Without a reply, the connection breaks. */
 export type Way = (call: Call, pass: () => Promise<Reply>) => Promise<Reply | undefined>
 
 export interface Line {
   port: number
-  /** Nobody answers there any more: connections are refused. */
+  /** From now on nothing answers, and connections are refused, until `mend` is called. */
   cut(): Promise<void>
   mend(): Promise<void>
-  /** The way that every call takes from now on; without one, straight through. */
+  /** The way that every request takes from now on. Without one, requests go straight through. */
   by(way?: Way): void
-  /** Another server answers from now on. */
+  /** From now on, requests go to another server. */
   to(target: string): void
   close(): Promise<void>
 }
 
-/** By how many milliseconds answers come late at most: each by another while, and so in another order. */
+/** The most milliseconds that an answer is delayed. Each answer gets a delay of its own, so they arrive in another order. */
 const jitter = Number(process.env.JITTER ?? 0)
 
 export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> {
   let there = new URL(target).port
-  // Servers drop a quiet connection after five seconds; a call that is just then on its way would be lost.
+  // Servers close a quiet connection after five seconds. A request that is on its way just then would be lost.
   const agent = new Agent({ keepAlive: true, timeout: 2000 })
   let way: Way | undefined
   let server: Server | undefined
@@ -116,17 +116,20 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   return line
 }
 
-/** The path that a call asks for. The save of a form names its table in the body, and gets that table's path here. */
+/** The path that a request asks for. The save of a form names its table in the body, and gets that table's path here. */
 export function pathOf({ path, body }: Call): string {
   if (!path.includes('/rpc/rn_rows_save') || !body.length) return path
   return `/rest/v1/${(JSON.parse(String(body)) as { p_table: string }).p_table}`
 }
 
-/** Whether a call writes to this table. */
+/** Whether a request writes to this table. */
 export const writes = (call: Call, table: string): boolean =>
   !['GET', 'HEAD', 'OPTIONS'].includes(call.method) && pathOf(call).split('?')[0] === `/rest/v1/${table}`
 
-/** A way on which the database refuses what is asked of this table. With a status of 500 that says nothing about what was sent. */
+/**
+ * A way on which the database refuses requests for `table`. Pages take a status of 500 for a failure of the server; a status of 400 says that the
+ * request itself was wrong.
+ */
 export const refusing =
   (table: string, method = 'GET', status = 500): Way =>
   async (call, pass) => {
@@ -135,7 +138,7 @@ export const refusing =
     return { status, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
   }
 
-/** A way on which calls arrive and their answers are lost. Browsers may send such a call once more by themselves. */
+/** A way on which requests arrive and their answers are lost. Browsers may send such a request once more by themselves. */
 export const losing =
   (what: string, method = 'POST'): Way =>
   async (call, pass) => {
@@ -165,7 +168,7 @@ export const holding =
     return pass()
   }
 
-/** Holds back the next answer to this: it tells how things stood when it was asked for, and lands after all that came since. */
+/** Holds back the next answer to a read of `what`, until `land` is called. By then it shows an older state than the answers that came since. */
 export function late(line: Line, what: string): { asked: Promise<void>; land: () => void } {
   const [asked, answer] = [gate(), gate()]
   line.by(async (call, pass) => {

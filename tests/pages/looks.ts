@@ -1,5 +1,4 @@
-// Every page, view and dialog under an automatic check of accessibility, in a dark and in a light look, and then on a phone's screen. A new one joins
-// by a line in the list.
+// Checks every page, view and dialog for accessibility, in a dark and in a light look, and then on a phone's screen. Add a new one to `sights`.
 import { source } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -28,7 +27,7 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       })),
     ),
   'drop a runsheet': async page => {
-    // This one has a call of today, because of an earlier year's runsheet only the calls are taken.
+    // This runsheet has a call of today. From the runsheet of an earlier year, only the calls would be taken.
     const calls = [{ date: new Date().toISOString().slice(0, 10), counted: { 5068: 4 } }]
     const buffer = runsheetBook({ account_no: '', calls })
     await page.setInputFiles('#cardFile', { name: 'Main Street Motors.xlsx', mimeType: 'application/zip', buffer })
@@ -306,7 +305,7 @@ async function faults(page: Page, preset: string): Promise<string[]> {
 const onPhones: { rule: string; find: (page: Page, presses: string[]) => Promise<string[]> }[] = [
   {
     rule: 'has the focus, which nobody gave it',
-    // In a dialog only its main button counts: a question begins on the answer that loses nothing.
+    // In a dialog, the focus is a fault only on the main button, because questions begin with the focus on the answer that loses nothing.
     async find(page, presses) {
       const held = page.locator(':is(button, a[href]):focus:not(dialog :not(.go))')
       for (const press of presses) if (!steps[press] && (await page.locator(press).and(held).count())) return []
@@ -377,7 +376,7 @@ export function look(share: number, shares: number): void {
   const addresses = [...new Set(sights.map(([who, address]) => `${who} ${address}`))]
   for (const name of addresses.filter((_, i) => i % shares === share - 1)) {
     const [who, address] = name.split(' ') as [string, string]
-    // Drivers are led on to the warehouse.
+    // On Home, drivers are led on to the warehouse's page.
     if (who === 'nobody' || name === 'dee app.html') continue
     test(`${name} holds still while it fills`, async () => {
       const handy = { viewport: phone, hasTouch: true, isMobile: true, stopped: true, moves: true }

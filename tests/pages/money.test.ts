@@ -92,12 +92,13 @@ test('a void names what goes with it, signed and paid, and asks whether its mone
   await settles(question).toContain(
     'Was the $50.00 kept? Taken on VOD-000001, now void: $40.00 (check 77), $10.00 (check 78).',
   )
-  // Nothing is lost by a key that was still down.
+  // An Enter that was still pressed down gives the answer that loses nothing: the money was kept.
   await page.keyboard.press('Enter')
   await said().toContain("$50.00 counts for this store's next invoice.")
   expect(await payments()).toEqual(['77 40 VOD-000001 void', '78 10 VOD-000001 void'])
 
-  // A billed store sees it, one that pays is asked for the rest, and so is a shop that says itself how it pays.
+  // The next invoice names this money. A store that is billed pays nothing now, one that pays by check pays the rest, and an independent shop
+  // chooses.
   const line = 'The document totals $85.00. Taken before: $40.00 (check 77), $10.00 (check 78).'
   const next = await another()
   await open(next)

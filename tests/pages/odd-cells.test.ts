@@ -1,5 +1,5 @@
-// Workbooks as they look to people: numbers that name something, units, remarks, and what a spreadsheet has made of them. Of all that only what
-// was read right may be on file.
+// Workbooks with what people really type into cells: numbers that name something, units, remarks, and what a spreadsheet has made of them. Only what
+// was read correctly may be stored.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -37,7 +37,7 @@ async function openFolder(): Promise<void> {
   await page.getByRole('button', { name: 'Import runsheets' }).click()
 }
 
-/** Lays cells over those of a tab, by their places. */
+/** Puts values into a tab, by the names of the cells, such as `B7`. */
 function put(rows: Cells, cells: Record<string, Cells[0][0]>): void {
   for (const [place, value] of Object.entries(cells)) {
     const [, column, row] = /^([A-Z])(\d+)$/.exec(place)!
@@ -71,7 +71,7 @@ test('a runsheet', async () => {
   put(tabs['Pricing']!, { A4: 50, B4: '$8', C4: '10%', E4: '$4.50', F4: '30 min', A5: shortened, B5: 99 })
   tabs['Spiffs 2026'] = [
     ['Service Writer', 'Account Number'],
-    // Without its zeros.
+    // The spreadsheet has dropped the zero at the beginning of this account number.
     ['Amy', 441720395],
     ['Bo', 'closed'],
     ['Cy', date],

@@ -10,7 +10,7 @@ const { site, open } = frame()
 
 const fileName = 'Main Street Motors 2026.xlsx'
 
-/** Cells that hold something odd, where the template has them. What comes of each stands in `onFile` or in `left`. */
+/** Odd values, and the cells of the template that hold them. `onFile` and `left` say what the import makes of them. */
 const odd: [tab: string, cell: string, holds: Cells[0][0]][] = [
   ['Runsheet', 'D10', 'January'],
   ['Runsheet', 'F10', 2026],
@@ -18,7 +18,7 @@ const odd: [tab: string, cell: string, holds: Cells[0][0]][] = [
   ['Runsheet', 'D14', 'n/a'],
 ]
 
-/** What the log says that it leaves out. */
+/** The rows that the import's log names as left out. */
 const left = ['row 16 (n/a 23 26 under week ending 01/23/2026)']
 
 const onFile = {
@@ -32,7 +32,7 @@ function book(): Buffer {
     row[cell.charCodeAt(0) - 65] = holds
   }
   const noted = withRows(tabs['Runsheet']!, 10, [null, null, 'Closed for inventory'], [])
-  // The week ending has changed places with its neighbour, and there is one column more.
+  // People have moved the column of the week ending by one, and have added another column.
   const moved = noted.map(([a = null, b = null, c = null, ...rest]) => [a, c, b, ...rest])
   return workbook({ ...tabs, Runsheet: withColumn(moved, 4) })
 }
@@ -72,7 +72,7 @@ test('what people have moved is found, and what nobody can read changes nothing'
   expect(await imports(book())).toContain('3 past visits')
   expect(await stored()).toEqual(onFile)
 
-  // Two calls since, one of them on the day that nobody can read on the card.
+  // Two calls were made since the import. One is on the day that can't be read in the workbook.
   const [store] = await site.backend.sql('select * from accounts where distributor_id = $1', [distributor_id])
   for (const day of ['2026-01-23', '2026-10-09']) {
     const call = await aCall(site.backend, store!, { visit_date: day, week_ending: day })

@@ -17,7 +17,7 @@ let keeper: Login
 let rep: Login
 let page: Page
 
-/** Of P the van has 7, for 4 that were ordered and 6 that the calls ahead usually take; a store waits for 10 more. */
+/** The van has 7 units of P. One store has ordered 4, the call ahead usually takes 6, and 10 more are waited for as a special order. */
 beforeEach(async () => {
   const { backend } = site
   distributor_id = String((await aDistributor(backend)).id)
@@ -106,7 +106,7 @@ test('the plan is written ahead for whoever buys by it, and an empty order tells
   await says(
     /^1 line .* 1 request is still waiting for approval and is not in these figures — your distributor admin approves it and it joins the next Suggest\.$/,
   )
-  // Of the 7 on the van the 4 that were ordered go first. Three calls take 6 each.
+  // Of the 7 units on the van, 4 go to the store that has ordered them. The other 3 help the first of three calls, which take 6 each.
   expect((await figures('P')).split('|').slice(0, 3)).toEqual(['3', '6', '6'])
 
   await backend.sql('delete from rn_visits where distributor_id = $1', [distributor_id])
@@ -151,7 +151,7 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
     'Part\tDescription\tOrder\tCases\nP\tPart P\t30\t2.5',
   )
-  // A spreadsheet would take the zeros off a number, and order another part.
+  // The copied table marks part numbers as text. Otherwise a spreadsheet would drop their leading zeros, and another part would be ordered.
   const table = () => navigator.clipboard.read().then(async ([item]) => (await item!.getType('text/html')).text())
   expect(await page.evaluate(table)).toMatch(/mso-number-format:'\\@'">P<\/td>.*<td>30<\/td>/)
   await page.locator('#oq').fill('part p')
@@ -211,7 +211,7 @@ test('an order is placed with its special order, and waits to arrive', async () 
 
 const unanswered = /^No answer, so it may or may not have gone through/
 
-/** The signal goes with the placing: before it arrives, or with its answer. */
+/** The signal is lost while the order is placed. `lands`: whether the order reaches the database before that. */
 function goneWithPlacing(lands: boolean): void {
   let isGone = false
   site.line.by(async (call, pass) => {
@@ -227,7 +227,7 @@ test.each([
   ['landed', true],
   ['was lost', false],
 ])('an order whose press got no answer and %s is placed once', async (_, lands) => {
-  // One like it, of the same login, that has nothing to do with this press.
+  // An earlier order of the same login with the same line. It must not be taken for the answer to this press.
   await keeper.client.rpc('rn_stock_order_place', {
     p_notes: 'Earlier',
     p_lines: [{ part_no: 'P', qty: 24 }],
@@ -243,7 +243,7 @@ test.each([
   if (!lands) await page.locator('#rnConfYes').click()
   await says(/^Placed — 1 line, 24 units, 1 special order riding on it/)
   expect((await placed()).map(({ specials }) => specials as number)).toEqual([0, 1])
-  // From the same table a second one can be placed; its special order is bought already.
+  // A second order can be placed from the same table. The special order is not on it, because it was bought with the first one.
   await press()
   await says(/^Placed — 1 line, 24 units\./)
 })
@@ -256,7 +256,7 @@ test('a press that got no answer is settled after a reload: one order, as it was
   site.line.by()
   page.on('dialog', dialog => void dialog.accept())
   await page.reload()
-  // What was bought is bought: less is suggested by now.
+  // The earlier order was placed after all, so less is suggested now.
   await says(/plus 0 approved special orders/)
   await page.locator('#orderPlace').click()
   await says(
@@ -316,7 +316,7 @@ test('a suggestion that comes late leaves what was typed and taken off meanwhile
   await box('P').pressSequentially('5')
   expect([await box('P').inputValue(), await words('#oUnits')]).toEqual(['3.5', '15.5'])
 
-  // A line at nothing goes after the press that left it, which is meant for what stands there now.
+  // A line whose quantity is 0 goes only after the next press. Otherwise that press would hit the line that moves up.
   await box('P').fill('0')
   await row('P').locator('[data-rn-case="12"]').click()
   expect(await box('P').inputValue()).toBe('12')

@@ -17,7 +17,7 @@ export interface PaperCall {
   rep: Login
 }
 
-/** `settings` are the distributor's, `account` the store's. */
+/** Makes a call with two drafts of documents. `settings` are columns of the distributor's settings, `account` of the store's. */
 export async function paperCall(
   { backend }: TestSite,
   { settings = {}, account = {} }: { settings?: Row; account?: Row } = {},

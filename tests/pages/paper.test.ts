@@ -17,7 +17,7 @@ afterEach(async () => {
   await page.context().close()
 })
 
-/** A page with a list of its own around the place where the paper stands. */
+/** Opens a page that has other content, and its own print style, around the place where the paper stands. */
 async function open(options: BrowserContextOptions = {}, start = () => {}): Promise<void> {
   const device = await site.device(options)
   await device.addInitScript(start)
@@ -70,7 +70,7 @@ test('a page with paper on it prints the paper alone, upright, each document on 
     const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
     return { pages: pagesOf(paper)!, sizes: new Set(paper.match(/\/MediaBox \[[^\]]*\]/g)) }
   }
-  // How many pages a long one takes is up to the machine's fonts.
+  // How many pages a long invoice takes depends on the machine's fonts.
   const long = await print(invoice('B', 60))
   expect(long.pages).toBeGreaterThan(1)
   expect(await print(invoice('A', 1), invoice('B', 60), invoice('C', 1))).toEqual({
@@ -129,7 +129,7 @@ test('an ordinary invoice fits one sheet; on each further one of a mailed docume
 test('an invoice says on its first sheet how many there are, and none is without goods', async () => {
   await open()
   const told = []
-  // How many lines a sheet holds is up to the machine's fonts.
+  // How many lines fit on a sheet depends on the machine's fonts.
   for (let lines = 16; lines <= 80; lines += 2) {
     await stack([invoice('A', lines)])
     const pages = pagesOf((await page.pdf({ preferCSSPageSize: true })).toString('latin1'))!
@@ -171,7 +171,7 @@ test('an agreement says how many sheets it has, each further one names it, and o
   for (let lines = 1; lines <= 80; lines += 5) told.push(await printed(1, typed(lines).join('\n\n')))
   expect([told[0], told.at(-1)]).toEqual([1, 3])
   expect(await printed(60, typed(3).join('\n'))).toBe(2)
-  // Somewhere here the wording no longer begins beneath the machines.
+  // At one of these numbers of machines, the text no longer fits below them and begins on the next sheet.
   for (let machines = 26; machines <= 38; machines += 2) await printed(machines, typed(3).join('\n'))
   expect(await printed(1, typed(200).join(' '))).toBe(2)
 })
@@ -227,7 +227,7 @@ test('a PDF is the same whether a phone or a desk made it, on whatever page, and
   await page.evaluate(() => {
     document.body.className = 'visit'
   })
-  // Overlays rise on this page by now.
+  // Waits until this page lets new overlays slide in. The PDF must not be caught in that.
   await settles(() =>
     page.evaluate(async () => {
       const overlay = document.createElement('div')

@@ -140,7 +140,7 @@ test.each([
   [{}, 'checkin.html'],
 ])('back from a tab of its own, to %o', async (from, to) => {
   const page = await open({ ids: [], from })
-  // A tab that a test opens has a blank page behind it.
+  // In a tab that the check-in sheet has opened, there is no page to go back to. A tab that a test opens has a blank one.
   await page.evaluate(() => Object.defineProperty(history, 'length', { value: 1 }))
   await page.click('#back')
   await page.waitForURL(`**/${to}`)

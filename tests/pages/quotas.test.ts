@@ -68,7 +68,7 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await settles(() => box('2025-11-14').inputValue()).toBe('2500.00')
   expect(await box('2025-11-14', 'oem_sales').inputValue()).toBe('300.00')
 
-  // The first one is still on its way when the second is typed.
+  // The first figure is still being saved when the second one is typed.
   const held = gate()
   site.line.by(holding(held))
   await box('2025-11-21').fill('1000')
@@ -78,7 +78,7 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await settles(message).toBe('Saved $40.00 OEM for the week ending 11/21/2025.')
   expect(await words(page, '[data-id="2025-11-21"]')).toBe('11/21/2025 — $1,000.00 typed — $40.00 typed $3,500')
 
-  // Back in a box whose figure is on its way, somebody types another one.
+  // Somebody goes back to a box whose figure is still being saved, and types another one.
   const late = gate()
   site.line.by(holding(late))
   await box('2025-12-05').fill('1000')
@@ -99,7 +99,7 @@ test('a typed figure keeps its neighbour, whatever could be read, and how quickl
   await page.getByRole('button', { name: 'Cancel' }).click()
   await settles(() => box('2025-11-28').inputValue()).toBe('')
 
-  // Without signal the figure stays in its box, and is saved when that is left again.
+  // Without signal, the figure stays in its box. It is saved when the box is left again.
   await site.line.cut()
   await box('2025-11-28').fill('700')
   await page.keyboard.press('Enter')
@@ -186,7 +186,7 @@ test('a tracking workbook sets up the year and speaks for its weeks, but not for
   await box('2025-11-14').fill('21000')
   await page.keyboard.press('Enter')
   await settles(() => counts('2025-11-14')).toBe('$21,000.00 typed')
-  // Corrected, the figure still holds both weeks.
+  // The corrected figure of 11/14 still includes the week before, which so has none of its own.
   expect(await counts('2025-11-07')).toBe('— in the workbook')
   await drop({ 1: 20_000 })
   await settles(() => words(page, '#bookSays')).toContain('1 week you typed here is kept as typed: 11/14.')
@@ -245,7 +245,7 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   )
 
   await page.getByRole('button', { name: 'Quotas…' }).click()
-  // A slip of the finger leaves the goal and the rate that stand.
+  // A typing error leaves the stored goal and the stored rate as they are.
   for (const name of ['quota', 'q_bonus_rate']) {
     const was = await field(name).inputValue()
     await field(name).press('End')
@@ -259,7 +259,7 @@ test('a year is set up once, however often it is sent, and a change leaves what 
   await page.getByRole('button', { name: 'Save' }).click()
   await settles(() => words(page, '#topMsg')).toBe('Saved the quotas for fiscal 2026.')
   await settles(() => words(page, '#standing')).toContain('Bonus quota $450,000')
-  // The button says 2027, and somebody makes it 2028 first.
+  // The button proposes 2027. Somebody types 2028 there, and sets up 2027 after that.
   for (const [year, first] of [
     ['2028', '2027-11-12'],
     ['2027', '2026-11-13'],

@@ -125,7 +125,7 @@ test('nobody is added twice: not whom somebody typed in meanwhile, nor by an ans
   await read()
   const second = page
 
-  // Both have read the accounts before either writes, and the first hears nothing of what it wrote.
+  // Both devices have read the accounts before either of them writes, and the first one gets no answer to its write.
   let writes = 0
   let both = () => {}
   const arrived = new Promise<void>(resolve => (both = resolve))

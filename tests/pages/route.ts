@@ -2,7 +2,7 @@
 import type { Login, TestBackend } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 
-/** Without a price the manufacturer bills it, by the case. */
+/** A part. Without a price, its manufacturer bills it, by the case. */
 interface Good {
   part_no: string
   price?: number
@@ -66,7 +66,7 @@ interface Route {
   products: Record<string, Row>
 }
 
-/** `settings` are the store's. */
+/** Makes a rep with a van, and a store that has these parts on its shelf. `settings` are columns of the store's settings. */
 export async function aRoute(backend: TestBackend, given: Good[], settings?: Row): Promise<Route> {
   const distributor_id = String((await aDistributor(backend)).id)
   const territory = await aTerritory(backend, distributor_id, { name: 'North' })

@@ -1,12 +1,12 @@
-// A store's runsheet workbook with every tab, laid out as the standard template lays it out: `runsheetBook()` is a whole one, and what a
-// test is about is given in place of its own. The grid has formulas, spare columns and spare rows, as the real ones have.
+// Makes a store's runsheet workbook with all its tabs, laid out like the standard template. `runsheetBook()` is a complete one, and a test gives only
+// what it wants otherwise. The grid has formulas, spare columns and spare rows, as real workbooks have.
 import { utils, write, type CellObject, type WorkSheet } from '@e965/xlsx'
 import type { Cells } from './workbook.ts'
 
 export interface BookCall {
   date: string
   week_ending?: string
-  /** By part number. What was filled is the sheet's own sum where it is not given. */
+  /** Counts by part number. What `filled` doesn't name is computed by the workbook's own formula. */
   counted: Record<string, number>
   filled?: Record<string, number>
 }
@@ -15,7 +15,7 @@ interface BookPart {
   part_no: string
   par: number | null
   service?: string
-  /** Without a price row nobody earns anything on it. */
+  /** What an advisor gets for a unit. Without this and `tech`, the part has no row on the tab "Pricing". */
   advisor?: number
   tech?: number
   time?: number
@@ -38,7 +38,7 @@ const friday = (date: string) => {
 export const serialOf = (date: string): number => Date.parse(`${date}T00:00:00Z`) / 86_400_000 + 25_569
 
 export const mainStreet = {
-  /** The blank template's own words: the file's name is the store's. */
+  /** Nobody has filled in the name, so the cell has the template's words. The store's name is in the name of the file. */
   name: 'Fill in the Info Sheet',
   account_no: '00412',
   price_list: 'NM QPA',
@@ -79,7 +79,7 @@ const firstCall = 8
 const spare = 20
 
 const column = (slot: number) => utils.encode_col(6 + slot)
-/** Formatted and empty, as rows wait to be filled: a row without any cell isn't in the file at all. */
+/** A cell that is formatted and empty, as in rows that wait to be filled. A row without any cell would not be in the file at all. */
 const waiting: CellObject = { t: 'z', z: '0' }
 const reckoned = (f: string, v: string | number): CellObject => ({ t: typeof v === 'number' ? 'n' : 's', v, f })
 
@@ -111,7 +111,7 @@ function setUp(given: BookData): Cells {
   ]
 }
 
-/** As a sheet takes what is typed: a number unless zeros stand before it. */
+/** What a spreadsheet makes of a typed part number: a number, unless it begins with zeros. */
 const figureIn = (text: string) => (/^[1-9]\d*$/.test(text) ? Number(text) : text)
 
 const info = (given: BookData): Cells => [

@@ -41,7 +41,7 @@ const calls = () =>
       where v.account_id = $1 group by 1 order by 1`,
     [store.id],
   )
-/** Payouts and the counts of incentives point at these rows. */
+/** The ids of people and shelf lines. A workbook must not change them, because payouts and counts of incentives point at them. */
 const onFile = () =>
   site.backend.sql(
     `select id, name from rn_account_employees where account_id = $1
@@ -89,7 +89,7 @@ describe('a workbook on the open account', () => {
       shelf: '5068 10 8, 5070 4 5',
     })
 
-    // The wrong workbook, and then the right one with nothing but one more call: that is work to save, too, and stays so until it has landed.
+    // First the wrong workbook was dropped. The right one then brings nothing but one more call, which is unsaved work, too, until it was saved.
     const rows = await onFile()
     await drop({ parts: mainStreet.parts.slice(1), advisors: [{ name: 'Bo Tan' }] }, 'Other.xlsx')
     await report().getByText('1 line came off the shelf, because the card does not list it: 5068.').waitFor()
@@ -108,7 +108,7 @@ describe('a workbook on the open account', () => {
     expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1, 1])
     expect(await onFile()).toEqual(rows)
 
-    // Whom a workbook has left out since, and another one lists again, is back in service.
+    // A retired person whom a workbook lists again is back in service.
     await site.backend.sql('update rn_account_employees set retired_at = now() where account_id = $1', [store.id])
     await open()
     await drop({ calls: [] })

@@ -47,7 +47,7 @@ beforeEach(async () => {
 /** The last day of a week, and not long ago: pages doubt the date of a call that is older than a year. */
 const day = rnAddDays(rnPayWeek(), -7)
 
-/** A page that notes what it tells its listeners. */
+/** Opens a page that notes the events by which it tells of the signal and of sent work. */
 async function open(): Promise<Page> {
   const page = await barePage(site, device)
   await inPage(page, () => {
@@ -59,12 +59,12 @@ async function open(): Promise<Page> {
   })
   return page
 }
-/** What it told them since the last look. */
+/** The events since the last look. */
 const heard = (page: Page): Promise<[string, Record<string, unknown>][]> => page.evaluate('heard.splice(0)')
 
 const never = () => new Promise<undefined>(() => {})
 
-/** A line on which answers take seconds of the page's own time. Answers what lets them pass: what can arrive does so first. */
+/** A connection on which answers take seconds of the page's own, stopped time. Answers a function that lets so many seconds pass. */
 function slowLine(page: Page, secondsFor: (call: Call) => number) {
   const waiting: { left: number; go: () => void; isGone: () => boolean }[] = []
   site.line.by(async (call, go) => {
@@ -95,7 +95,7 @@ const storedLogin = (page: Page) =>
 const storeLogin = (page: Page, login: StoredLogin | null) =>
   page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
 
-/** Signs in for real, and lets the hour of that login pass. */
+/** Signs in with a password, and dates that login as if its hour were over. */
 async function endLogin(page: Page): Promise<void> {
   const password = await givePassword(site.backend, round.rep)
   await inPage(page, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
@@ -226,7 +226,7 @@ describe('reads', () => {
     })
     await pass(page, 20)
     expect(await page.title()).toBe('out of order')
-    // Nor do they keep the way back from whoever waits for it with something else.
+    // Refused reads must not keep the rest of the page from learning that the signal is back.
     await site.line.cut()
     const writing = inPage(
       page,
@@ -274,7 +274,7 @@ describe('reads', () => {
     expect(asked).toBeGreaterThan(0)
     expect(asked).toBeLessThan(4)
     isOut = false
-    // What was missing is read again, and some pages begin anew for it.
+    // What was missing is read again, and some pages reload for that.
     for (let i = 0; i < 200 && answered < 2; i++) await pass(page, 0.5).catch(() => {})
     expect(answered).toBeGreaterThan(1)
   })
@@ -410,10 +410,10 @@ describe('reads', () => {
 
     await page.evaluate('again()')
     expect([await answers(), onStores()]).toEqual([{ read: 'cached', again: 'cached' }, 1])
-    // The hold is over: the network is tried again, for four seconds.
+    // For 20 seconds, reads were answered from the device's copy at once. Now the network is tried again, for four seconds.
     await page.clock.runFor(20_000)
     await settles(answers).toEqual({ read: 'cached', again: 'cached', write: 0 })
-    // What asks for leave waits until anything is heard: the browser still asks for the two that were given up.
+    // This read is not sent before the backend has answered anything: the browser still asks permission for the two that were given up.
     await page.evaluate('delete answers.again, void again()')
     await copied(page)
     await page.clock.runFor(3900)
@@ -477,7 +477,7 @@ describe('reads', () => {
     const page = await open()
     const read = () => inPage(page, async ({ client }) => (await client.from('rn_visits').select('id')).status)
     const isOffline = () => inPage(page, ({ data }) => data.RN_DATA.wasOffline)
-    // Others are answered meanwhile, so by itself the next failure says nothing.
+    // Other requests are answered, so one failure doesn't mean that there is no signal.
     site.line.by(async ({ path }, go) => (path.startsWith('/rest/v1/rn_visits') ? undefined : go()))
     await read()
     await settles(isOffline).toBe(false)
@@ -522,7 +522,7 @@ describe('reads', () => {
   test('a long answer has as long as it keeps arriving, and no longer', async () => {
     await stopTime(device)
     const page = await open()
-    // Twelve pieces, one every six seconds; of the second answer the line loses all after the third.
+    // Answers arrive in twelve pieces, one every six seconds. The second answer breaks off after its third piece.
     await page.evaluate(() => {
       const send = window.fetch
       let answers = 0
@@ -750,13 +750,13 @@ describe('held work', () => {
     let calls = 0
     let lost = 0
     site.line.by(async (call, go) => {
-      // A slow machine has the page ask whether anything answers.
+      // Not counted: on a slow machine, the page also asks whether the backend answers at all.
       if (call.method === 'OPTIONS' || call.path.endsWith('/health')) return go()
       calls += 1
       const answer = lost && calls > lost && dies ? undefined : await go()
       return calls === lost ? undefined : answer
     })
-    // The first call goes through and tells how many answers there are to lose.
+    // The first round loses nothing, and tells how many answers there are to lose.
     let answers = 0
     for (let which = 0; which <= answers; which++) {
       const store = await anotherStore(site.backend, round, `Store ${which}`)
@@ -770,7 +770,7 @@ describe('held work', () => {
       }
       expect(await onFile(site.backend, round, store), `answer ${which}`).toMatchObject(landed)
     }
-    // The count, and its paper with all that was signed of it.
+    // One answer to the count, and one to its paper with signature and payment.
     expect(answers).toBe(2)
   })
 
@@ -778,7 +778,7 @@ describe('held work', () => {
     const page = await open()
     let calls = 0
     let last = Infinity
-    // A slow machine has the page ask whether anything answers.
+    // Not counted: on a slow machine, the page also asks whether the backend answers at all.
     const isAsked = ({ method, path }: Call) => method !== 'OPTIONS' && !path.endsWith('/health')
     site.line.by((call, go) => (isAsked(call) && ++calls > last ? Promise.resolve(undefined) : go()))
     let all = 0
@@ -794,7 +794,7 @@ describe('held work', () => {
       calls = 0
       await drain(page)
       all ||= calls
-      // The other tab may have made a payment of its own.
+      // In every other round, the second signature has a payment of its own, as if it was given in another tab.
       Object.assign(doc!, sign({ ...doc!, payment: last % 2 ? doc!.payment : null }, 'Sue', 250))
       calls = -1000
       await inPage(page, ({ data }) => data.rnBackOnline())
@@ -860,7 +860,7 @@ describe('held work', () => {
     const sending = new Promise<void>(reached => {
       site.line.by(async ({ method, path }, go) => {
         if (!isSave({ method, path })) return go()
-        // From here on either nothing else gets through, or everything but this.
+        // From here on, either no other request gets through, or all others do. The save itself has no answer for now.
         site.line.by(told === 'held' ? async () => undefined : undefined)
         const answer = told === 'held' ? await go() : undefined
         reached()
@@ -870,10 +870,10 @@ describe('held work', () => {
     })
     const draining = drain(page)
     await sending
-    // Without signal the page was closed and opened in between: the sheet has other ids for the same call.
+    // In the case without signal, the page was closed and opened in between, so its sheet has another id for the same call.
     const nine = aCount(store!, round.rep, day, [9], told === 'held' ? undefined : five.payload)
     const saving = inPage(page, save, nine)
-    // It waits two seconds for the older one.
+    // The new save waits two seconds for the older one, which is still being sent.
     await page.clock.runFor(2500)
     expect(await saving).toEqual({ told, visit: five.payload.head.id })
     release()
@@ -902,7 +902,7 @@ describe('held work', () => {
     await later(2)
     expect(await saving).toMatchObject({ told: 'held' })
     site.line.by()
-    // What still waits on the dead line never arrives.
+    // Cutting the connection drops the request that still waits, so it can't arrive later.
     await site.line.cut()
     await site.line.mend()
     await allGone(page)
@@ -969,7 +969,7 @@ describe('held work', () => {
     const page = await open()
     const unsigned = round.stores.map(store => aCount(store, round.rep, day, [1]))
     const signed = []
-    // More than one minute can take.
+    // More work than the seconds of signal in one minute are enough for.
     for (let i = 0; i < 14; i++) signed.push(...aWholeCall(await anotherStore(site.backend, round, `Signed ${i}`)))
     await hold(page, [...unsigned, ...signed])
     let second = 0
@@ -1175,7 +1175,7 @@ describe('held work', () => {
     await place(elsewhere)
     for (let i = 0; i < 3; i++) expect(await drain(page)).toEqual({ sent: 0, refused: 1 })
     expect(await drain(page)).toEqual({ sent: 0, refused: 0 })
-    // Another change of what it may do, which mends nothing: that costs one try.
+    // Another change of the login's rights, which doesn't open the store Alder: the held work is tried once more and refused.
     await anotherStore(site.backend, round, 'Cedar')
     expect([await drain(page), await drain(page)]).toEqual([
       { sent: 0, refused: 1 },
@@ -1215,7 +1215,7 @@ describe('held work', () => {
     const [today, yesterday] = [now, now - aDay].map(at =>
       new Date(at).toLocaleDateString('sv', { timeZone: 'America/Denver' }),
     ) as [string, string]
-    /** An answer has told that it was `heard`, and how far the device's clock is ahead of that. */
+    /** Stores what an answer tells of the time: when it came, and how far the device's clock is ahead of the real time. */
     const tell = (heard: number, ahead: number) =>
       page.evaluate(clock => localStorage.setItem('rn.clock', clock), JSON.stringify({ heard, ahead }))
     const days = () =>

@@ -28,10 +28,10 @@ beforeAll(async () => {
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: marsh.id, name: 'Ann' })
 })
 
-/** A page of this markup for somebody, where `answer` hears what the last dialog came to. */
+/** Opens a page with this markup, on which `who` is signed in. */
 async function open(who: Login, markup = '', options: Device = {}, start?: (tools: Tools) => unknown): Promise<Page> {
   const on = await device({ who, ...options })
-  // A dialog loses its patience with a shop's wifi, not with a busy machine.
+  // Dialogs give up waiting on a poor connection. On a busy machine, that would come too early.
   await on.addInitScript(() => {
     AbortSignal.timeout = () => new AbortController().signal
   })
@@ -56,7 +56,7 @@ describe('the number keypad', () => {
       <input class="num" type="number" id="b${i}" value="${i || 12}"${i === 1 ? ' min="0"' : ''}>
     </td></tr>`,
     ).join('')}</tbody></table>`
-  /** Writes down what the page hears, and walks the column at Enter as the count sheet does. */
+  /** Notes the events that reach the page, and moves down the column at Enter as the count sheet does. */
   const listen = ({ session }: Tools) => {
     session.rnKeypad.claim()
     const heard: string[] = ((window as unknown as { heard: string[] }).heard = [])
@@ -390,7 +390,7 @@ describe('a short pick', () => {
     ])
   })
 
-  /** On its way back, as a dying signal leaves it: the write is on file. */
+  /** Saves arrive, but their answers are lost, as when the signal goes at that moment. */
   const loseAnswers = () =>
     site.line.by(async (call, pass) => {
       const answer = await pass()
@@ -481,7 +481,7 @@ describe('a short pick', () => {
     await press(page, 'cancel')
     expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5' })
 
-    // Whoever pulls the order may not rewrite its call, which counts what goes out all the same.
+    // A warehouse manager may not change the rep's call, but the call still notes what they have picked.
     await aGrant(site.backend, marsh.id, 'warehouse_manager', 'pull_orders')
     const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: marsh.id })
     await page.context().close()
@@ -593,7 +593,7 @@ describe('a payment on account', () => {
     await press(page, 'cancel')
     expect(await answerOf(page)).toBe(null)
 
-    // Still without signal, and in a hurry.
+    // There still is no signal when the person presses again.
     site.line.by(async () => undefined)
     await again('25')
     await said(page, 'The earlier payment may or may not be recorded.')
@@ -690,7 +690,7 @@ describe('a payment on account', () => {
     await page.emulateMedia({ media: 'print' })
     const [behind, button] = [page.getByText('The page behind'), page.locator('[name=print]')]
     expect([await sheet.isVisible(), await behind.isVisible(), await button.isVisible()]).toEqual([true, false, false])
-    // However far the page behind is scrolled, what prints stands on the page itself, and only there.
+    // However far the page is scrolled, the printed sheet stands on the page itself, and not in the dialog.
     const onPaper = await page.evaluate(() => {
       window.rnPrintPrep!()
       return [...document.querySelectorAll('.sheet')].flatMap(sheet =>
@@ -726,7 +726,7 @@ describe('an e-mail', () => {
         },
       },
     }).done
-  /** Where the page was sent, since no mail program is here to take it. */
+  /** Notes the `mailto:` links that the page opens, because there is no mail program here to take them. */
   const links = (page: Page) =>
     page.evaluate(() => {
       const sent: string[] = []
@@ -796,7 +796,7 @@ describe('an e-mail', () => {
       })
     })
     await ask(page, withPdf)
-    // The browser's answers to a second press before the sheet is there, and to somebody who closes it.
+    // The browser's errors when somebody presses twice before its share sheet is there, and when they close that sheet.
     for (const answer of ['InvalidStateError', 'AbortError']) {
       await page.fill('[name=text]', answer)
       await press(page, 'open')
@@ -913,7 +913,7 @@ describe('a notice', () => {
       ['Take "Sales meeting" off the calendars?'],
       [],
     ])
-    // Somebody else was quicker.
+    // Somebody else has deleted the notice already.
     await start(page, { notice })
     await press(page, 'remove')
     expect(await answerOf(page)).toEqual({ action: 'deleted', title: 'Sales meeting' })

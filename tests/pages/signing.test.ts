@@ -17,7 +17,7 @@ async function begin(given: Parameters<typeof paperCall>[1] = {}): Promise<void>
   device = await aDevice({ who: call.rep, now: THE_DAY })
 }
 
-/** Another tab of that device. */
+/** Opens a document in a new tab of that device. */
 async function open({ id }: Row, more = ''): Promise<Page> {
   page = await openInvoice(device, `?t=${call.territory.id}&i=${id}${more}`)
   return page
@@ -77,7 +77,7 @@ async function draw(on = page): Promise<void> {
   await on.mouse.up()
 }
 
-/** The window, drawn in, for the document that shows alone. */
+/** Opens the signing window and draws a signature. If the call has another document, that one is unticked. */
 async function drawn(): Promise<void> {
   await openWindow()
   await draw()
@@ -193,7 +193,7 @@ test('a signature lands once, however often its answer is lost', async () => {
     )
     await page.locator('#signMsg').evaluate(line => line.replaceChildren())
   }
-  // What went out together stays together.
+  // Both documents went out with the lost signature, so neither of them can be unticked any more.
   expect(await page.locator('#signDocs input[type=checkbox]:enabled').count()).toBe(0)
   site.line.by()
   await page.locator('#payAmount').fill('100')
@@ -363,7 +363,7 @@ test('two tabs and hasty fingers sign and submit once', async () => {
   await settles(() => said(second)).toBe('This document changed under you — reloading.')
   await twice(first, '#issueDoc')
   await settles(() => said(first)).toContain('Now the OEM slip from the same call.')
-  // In the same second it would be the same handover.
+  // Two presses within the same second would count as one handover, so some time passes first.
   await second.clock.runFor(2000)
   await second.locator('#issueDoc').click()
   await settles(() => said(second)).toBe('This document is no longer a draft — reloading it.')
@@ -395,7 +395,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
     'Lines 1 line, 6 units Total $127.50 Customer PO none — you can still add one after submitting ' +
       'Signed by nobody named Date 10/14/2026 · week ending 10/16/2026',
   )
-  // Back to the window, with what was drawn in it.
+  // Going back leads to the signing window, which still has the drawn signature.
   await page.locator('#submitBack').click()
   expect((await stands(call.invoice)).signature).toBeNull()
   await page.locator('#signSave').click()
@@ -409,7 +409,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await page.locator('#submitGo').click()
   await settles(said).toBe(tooLittle)
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
-  // What was refused on one day and goes through on the next is handed over on the next.
+  // When Submit is refused on one day and goes through on the next, the goods are handed over on the next.
   await holds(0)
   await page.clock.setSystemTime(new Date('2026-10-15T10:00:00-06:00'))
   await submit.click()
@@ -417,7 +417,7 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   const { delivered_at, doc_date } = await stands(call.invoice)
   expect([new Date(delivered_at as string).toISOString().slice(0, 10), doc_date]).toEqual(['2026-10-15', '2026-10-15'])
 
-  // Nobody draws for nothing.
+  // If the van holds too little, the message comes before anybody draws a signature.
   await holds(3)
   const next = await another({ visit_id: null })
   await open(next)
@@ -542,7 +542,7 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
   await begin()
   await open(call.invoice)
   await openWindow()
-  // It may be one that pays at once.
+  // A store without terms may be one that pays at once.
   expect(await words('#payHow')).toBe(
     'This account has no terms on file: it is billed, unless it pays now. Paid now instead…',
   )
@@ -580,7 +580,7 @@ test('by keys alone: from the page to the window, back, and on to Submit', async
   await page.locator('#signBy').fill('Pat Lee')
   await page.locator('#signPaper').press('Enter')
   await settles(said).toMatch(/^Recorded/)
-  // Submit has taken the place of Sign, and nobody has gone there.
+  // The button Submit has taken the place of Sign, and the focus has not moved to it.
   await settles(onHeading).toBe(true)
 })
 

@@ -20,7 +20,7 @@ if (!isSoak) {
 plays('whatever is done on a call, what is ordered is billed, lost or asked for, once', {
   first: 7,
   count: 1,
-  // A walk mostly waits.
+  // A walk mostly waits, so three of them run at once.
   atOnce: 3,
   async play(seed) {
     const drawn = aWalk(seed)

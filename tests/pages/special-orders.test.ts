@@ -1,4 +1,4 @@
-// What a store has asked for, from the building to its shelf: the rep, the warehouse and the driver each on a device of their own.
+// What a store has asked for, from the warehouse to its shelf: the rep, the warehouse and the driver each on a device of their own.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { rnAddDays, rnPayWeek } from '../../public/session/dates/dates.ts'
@@ -25,7 +25,7 @@ let rep: Login
 let keeper: Login
 let driver: Login
 
-/** No van carries S: 5 of it lie in the building for a store that drivers serve. */
+/** Part S is carried by no van. 5 of it lie in the warehouse, for a store that drivers deliver to. */
 beforeEach(async () => {
   const { backend } = site
   const goods = [
@@ -110,7 +110,7 @@ async function openDrop(who: Login): Promise<Page> {
   return page
 }
 
-/** Pulled by the warehouse, signed for at the store. */
+/** The warehouse pulls the delivery, and the store signs for it on the driver's device. */
 async function deliver(): Promise<void> {
   const shelf = await openDrop(keeper)
   await shelf.locator('#dropPull').click()
@@ -234,7 +234,7 @@ test('beside a delivery that is still to be pulled the rep invoices what lies on
   expect(await raise(own, '#sumInvoice')).toBe(
     'Generated — invoice, 1 line, $75.00. Special order delivered off the request: 5 × S.',
   )
-  // The draft is the rep's own, whatever goes to the warehouse once more.
+  // Sending the call to the warehouse once more leaves the rep's own draft as it is.
   expect(await raise(await atSummary(), '#sumDeliver')).toBe(
     'The paper already raised on this call now says what the sheet says. Nothing on it needed changing.',
   )
@@ -278,7 +278,7 @@ test('an invoice for nothing but what lies on the van stays a draft, whoever sen
     'Invoice VOD-000001 bills parts that are on your van, so nothing goes to the warehouse. Have it signed here instead.',
   )
   expect(await papers()).toEqual(['draft S 5'])
-  // Turned down, it comes off that, too.
+  // Turning the special order down takes it off the draft, too.
   page.on('dialog', dialog => void dialog.accept())
   await page.getByRole('button', { name: 'Turn down…' }).first().click()
   await settles(() => words(page, '#sheetMsg')).toMatch(/S is off this invoice/)
@@ -288,7 +288,7 @@ test('an invoice for nothing but what lies on the van stays a draft, whoever sen
 
 test.each([
   ['that never had a warehouse on the books', ['territory S -5']],
-  // What had come in by then lies in the building, of which no books are kept any more.
+  // The goods that had arrived before lie in the warehouse. Since it is switched off, nobody keeps its stock.
   ['that has switched its warehouse off', []],
 ])('for a distributor %s a driver brings what has come in', async (_, gone) => {
   const { backend } = site
@@ -306,7 +306,7 @@ test.each([
   expect([await moved(), await call()]).toEqual([gone, { status: 'complete', carried_by_rep: false }])
 })
 
-/** From the list: what has arrived for a store is invoiced and signed for. */
+/** Without signal, opens a store from the list, invoices what has arrived for it, and has the invoice signed. */
 async function sellInTheDark(page: Page, { id }: Row): Promise<void> {
   await page.locator(`[data-account="${id}"] [data-open]`).click()
   await page.locator('#v-sheet.on').waitFor()

@@ -63,7 +63,7 @@ const rows = (selector: string) =>
     .locator(`${selector} > tr:visible`)
     .allInnerTexts()
     .then(texts => texts.map(text => text.replace(/\s+/g, ' ').trim()))
-/** What the list says, whatever day the database had when it was copied. */
+/** The words of a card. The database dates a copied list by its own day, which is replaced by Friday here. */
 const told = async (on: Page = page, card = '#cPaste') =>
   (await wordsOn(on, card)).replace(/ on \w+day, [\d/]+/g, ' on Friday')
 const submitted = () => words('#cPaste .totals .figures:last-child')
@@ -87,7 +87,7 @@ test('whoever has no account number is held back from the copy until there is on
   )
 
   await site.backend.sql(`update rn_account_employees set account_number = '3333222211110000' where id = $1`, [cy.id])
-  // Back from the tab where it was typed.
+  // The person comes back from another tab, where the account number was typed.
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await settles(() => words('#payTable')).toContain('3333222211110000')
   await page.getByTitle('The week before').click()
@@ -101,7 +101,8 @@ test('whoever has no account number is held back from the copy until there is on
   )
   expect(await inClipboard('text/html')).toContain(`style="mso-number-format:'\\@'">3333222211110000</td><td>5.00</td>`)
 
-  // Plain text alone would cost the last digit, and a clipboard that takes nothing is no copy.
+  // Pasted as plain text, an account number would lose its last digit in a spreadsheet, so the button says what to do. If the clipboard takes nothing
+  // at all, the page says so.
   await page.evaluate(() => {
     navigator.clipboard.write = () => Promise.reject(new Error('one flavour only'))
   })
@@ -119,7 +120,7 @@ test('the copy is handed over with the press itself: Safari refuses every later 
   await page.evaluate(() => {
     const write = navigator.clipboard.write.bind(navigator.clipboard)
     const refuse = () => Promise.reject(new DOMException('', 'NotAllowedError'))
-    // There is an event only while it is being handled.
+    // `window.event` is set only while the press is being handled. A later write is refused, as some browsers do.
     navigator.clipboard.write = items => (window.event ? write(items) : refuse())
     navigator.clipboard.writeText = refuse
   })
@@ -171,7 +172,7 @@ test('somebody who was counted in the wrong week goes to the one before, once, a
   await settles(() => words('#moveMsg')).toContain('Press Move again: nothing moves twice.')
   site.line.by()
   await settles(submitted).toBe('Total submitted $8.00')
-  // The button means whoever is left by now.
+  // The button isn't pressed again: it would move the person who is left now.
   expect(await words('#sub')).toContain('Moved Bo Ray ($15.00) from 10/09/2026 to 10/02/2026.')
   await page.getByTitle('The week before').click()
   await settles(() => rows('#payTable > tbody')).toEqual([
@@ -205,14 +206,14 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(() => button.innerText()).toBe('Copied')
   expect(await inClipboard('text/plain')).toContain('Amy Lee\t5555444433332222\t6.00')
 
-  // Corrected before the week is turned in: the bank has the list as it was.
+  // Two payouts are corrected before the week is turned in. The bank has the list as it was before.
   await site.backend.sql('update rn_spiff_lines set paid = 7.5 where employee_id = $1', [amy.id])
   await site.backend.sql('delete from rn_spiff_lines where employee_id = $1', [bo.id])
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   const copied = 'You copied this list on Friday.'
   const changed = `${copied} Changed since: Amy Lee at Alder Ford $6.00 (now $7.50), Bo Ray at Alder Ford $19.00 (now $0.00).`
   await settles(told).toContain(`${changed} If the bank already has such a list`)
-  // It is needed while they paste, also when they come back to look.
+  // The note about the changes is still needed while the list is being pasted, also when the person comes back to this page.
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
   expect(await told()).toContain(changed)
@@ -221,7 +222,7 @@ test('the bank gets the payouts as they stand, and is not given twice what was f
   await settles(told).toContain(`${copied} ${had} Before you copied it here: ${changed}`)
   await button.click()
   await settles(() => button.innerText()).toBe('Copied')
-  // Copied anew before it was pasted, and another week between.
+  // The list changes and is copied once more before it was pasted, and another week was shown in between.
   await site.backend.sql('update rn_spiff_lines set paid = 9 where employee_id = $1', [amy.id])
   await page.getByTitle('The week before').click()
   await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/02/2026')
@@ -324,7 +325,7 @@ test('the office is told what has changed since it copied the list, and whether 
   await pays(await aRun(week, birch), await aPerson('Di Poe', 'advisor', '1111', birch), 4)
   await office.reload()
   await settles(() => told(office, '#cOrgPay')).toContain('Rae Lund copied the list of North on Friday. Unchanged')
-  // Most of a week is counted after somebody has looked it over: that hides nothing else.
+  // Twelve people are counted after the list was copied. The note gives only their number, and hides no other change.
   for (let i = 0; i < 12; i++) await pays(run, await aPerson(`New ${i}`, 'advisor', '2222'), 3)
   await office.reload()
   await settles(() => told(office, '#cOrgPay')).toContain(
@@ -361,7 +362,7 @@ test('whoever takes a store over reads who has copied its people with the list o
     .throwOnError()
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   page = await open('spiffs.html', { who: sam, now })
-  // Whether that list went to the bank, and so whether these are still to be paid, is for him to find out.
+  // Sam has to find out whether that list went to the bank, and so whether these people are still to be paid.
   await settles(told).toContain(
     'Rae Lund copied another list on Friday: Amy Lee at Alder Ford $8.00, Bo Ray at Alder Ford $15.00. ' +
       'You copied this list on Friday. Changed since: Amy Lee at Alder Ford $0.00 (now $8.00), Bo Ray at Alder Ford $0.00 (now $15.00).',
@@ -412,7 +413,7 @@ test('tokens that a turned-in week has claimed stay on its slip when their run i
   await page.getByTitle('The week after').click()
   await settles(submitted).toBe('Total submitted $23.00')
   expect(await page.locator('#cRings').isVisible()).toBe(false)
-  // And with whoever handed them over, when their store goes to another rep.
+  // The tokens also stay with the rep who has handed them out when the store goes to another one.
   const south = await aTerritory(site.backend, distributor_id, { name: 'South' })
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, alder.id])
   await page.getByTitle('The week before').click()
@@ -503,7 +504,7 @@ test('who oversees some territories copies these, and what they may not read is 
   ])
   await page.locator('#orgPayTbl [aria-expanded]').last().click()
   expect(await words('#orgPayTbl .payees:visible')).toContain('Elm Honda Dot')
-  // A territory that is newer than the page takes nothing from the copy.
+  // A payout in a territory that the page doesn't know yet is held back, and the others are copied as before.
   const west = await aTerritory(backend, distributor_id, { name: 'West' })
   await pays(await aRun(week, await aStore(backend, west, { name: 'Fir Kia' })), { id: null, name: 'Eve' }, 3)
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))

@@ -1,4 +1,4 @@
-// A call whose paper stands: what the two buttons that end it do then. The day is Tuesday 2026-10-13, weeks end on Friday.
+// What the two buttons that end a call do when it already has paper. The day is Tuesday 2026-10-13, weeks end on Friday.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -193,7 +193,7 @@ test('a special order that was never asked for stays above the signed invoice wi
   await ordered('S', 12)
   await ordered('Q', 24)
   await signed(invoice)
-  // With its only document signed the call is complete, and looked at from the history.
+  // With its only document signed, the call is complete, so it is opened from the store's past visits.
   page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
   await page.locator('#pickRows [data-past]').first().click()
   await page.locator('#histRows [data-visit]').first().click()
@@ -233,7 +233,7 @@ test('an order that may be with the warehouse is not invoiced a second time with
   await site.backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
   await ordered('A', 6)
   await onSummary()
-  // The order lands, and from then on nothing comes through.
+  // The documents are made, and from then on nothing answers.
   let isGone = false
   site.line.by(async ({ method, path }, pass) => {
     if (isGone) return undefined

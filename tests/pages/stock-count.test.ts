@@ -1,4 +1,4 @@
-// Counting a van. It holds A 5 and B −3, C is in a shelf and has never moved, and the distributor has called a count.
+// Counting a van. It holds A 5 and B −3. C is on a store's shelf and has never moved. The distributor has called a count.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -65,7 +65,7 @@ const moves = () =>
     [van.id],
   )
 
-/** The signal goes with the sheet: with the answer to it, or before it has arrived. */
+/** The signal is lost while the count is posted. `arrives`: whether the count reaches the database before that. */
 function goneWithSheet(arrives: boolean): void {
   let isGone = false
   site.line.by(async ({ method, path }, pass) => {
@@ -94,7 +94,7 @@ test('a count, and the way out through a tab that asks for it to be posted', asy
   expect(await words('#rnConfirm')).toMatch(
     /^Post this count\? 2 lines counted, 2 differ from what the ledger expected\. Lines you left blank are untouched\./,
   )
-  // Who thinks again stays, with the figures.
+  // Answering No leaves the count open, with its figures.
   await page.locator('#rnConfNo').click()
   expect(await row('B').locator('input').inputValue()).toBe('2')
   await page.locator('nav a', { hasText: 'Visits' }).click()
@@ -114,7 +114,7 @@ test('the answer to a count is lost: nothing moves twice', async () => {
   await post()
   await settles(() => words('#countMsg')).toMatch(/^No answer, so it may or may not have gone through/)
   site.line.by()
-  // Somebody looks again before pressing once more.
+  // Somebody corrects a figure before posting once more.
   await row('B').locator('input').fill('1')
   await post()
   await shows('hand')
@@ -245,7 +245,7 @@ test('the sheet waits for the newest reading of the ledger, whoever has asked fo
   const older = page.waitForResponse(/rn_stock_on_hand/)
   gates[0]!.open()
   await settles(() => asked).toBe(2)
-  // A sheet that would not wait is drawn by then.
+  // A sheet that didn't wait for the newer reading would be drawn by now.
   await (await older).finished()
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
   gates[1]!.open()
@@ -396,7 +396,7 @@ test('the doors of the sheet: Cancel, Back and links', async () => {
   await page.goBack()
   await question.waitFor({ state: 'hidden' })
   expect(await row('A').locator('input').inputValue()).toBe('1')
-  // The question of the post itself is closed first, too.
+  // Back closes the question about posting first, and asks nothing about leaving.
   await page.locator('#countPost').click()
   await page.locator('#rnConfirm').waitFor()
   await page.goBack()

@@ -90,7 +90,7 @@ const moved = (place: Row) =>
     .sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
     .then(rows => rows.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
 
-/** The signal goes with the answer to such a request. */
+/** The signal is lost together with the answer to the first write to `table`. */
 function goneWith(table: string): void {
   let isGone = false
   site.line.by(async (call, pass) => {
@@ -145,7 +145,7 @@ test('from an iPad, which heads a table on its first sheet alone, each row of a 
         headings: head!.innerText.split(/\s+/)[0],
         part: line!.cells[0]!.innerText.trim(),
         asked: line!.querySelector<HTMLInputElement>('[data-box]')!.value,
-        // They lie behind the row before, and this one follows it.
+        // The repeated headings are hidden behind the row above, and each row directly follows that one.
         shows: part.contains(document.elementFromPoint(left + 10, (top + bottom) / 2)),
         follows: Math.abs(line!.getBoundingClientRect().top - above) < 3,
       }
@@ -214,7 +214,7 @@ test.each([
   await says(/^Could not save.*No signal/)
   site.line.by()
   if (table === 'rn_stock_doc_lines') await page.locator('#rnSayOk').click()
-  // What has changed since counts, also on lines that had landed.
+  // Figures that were changed after the lost answer are saved, too, also on lines that had reached the database.
   await box('A').fill('24')
   await box('C', '#lpBody').fill('5')
   await save()
@@ -253,7 +253,7 @@ test('a special order that waits in the warehouse joins the ticket as it is save
   await save()
   expect(await box('C').inputValue()).toBe('2')
   expect(await row('C').locator('.reason').textContent()).toBe('Special order for Ridge Auto')
-  // It is nobody's unsaved work.
+  // The special order's line doesn't count as unsaved work.
   await page.locator('#loadCancel').click()
   await shows('hand')
   expect(await lines()).toMatchObject([
@@ -317,11 +317,11 @@ test('a ticket of nothing but what waits for the stores of its van can be saved,
   await says('Nothing to ask for.')
   expect(await tickets()).toEqual([])
   await drives('none')
-  // Nothing waits, or nobody can tell.
+  // Without an answer, nobody knows whether something waits for the van's stores. So the page doesn't say that there is nothing to ask for.
   site.line.by(async () => undefined)
   await page.locator('#loadSave').click()
   await says(/^Could not save: /)
-  // What has joined a ticket of which nobody heard waits for no other one.
+  // The ticket is saved with the special order on it, and the answer is lost. The next press must find this ticket, and not make another one.
   goneWith('rn_stock_docs')
   await page.locator('#loadSave').click()
   await settles(tickets).toHaveLength(1)
@@ -424,7 +424,7 @@ test('a press that leaves a 0 behind counts, and what is deleted in the picker i
   await page.keyboard.type('5')
   await row('D').waitFor()
   await page.keyboard.press('Backspace')
-  // The buttons stand right below the lines now.
+  // Closes the list of parts, so that the buttons stand right below the lines.
   await page.locator('#lPick').click()
   await box('A').click()
   await page.keyboard.type('0')
@@ -604,7 +604,7 @@ test('a rep who pulls alone counts in what the ticket asks for by then', async (
   await page.locator('#loadReceive', { hasText: 'Start receiving' }).click()
   await says('Counting in what came back — type what actually arrived.')
   expect([await box('A').inputValue(), await box('B').inputValue()]).toEqual(['24', '3'])
-  // What was typed before is as unsaved as it was.
+  // The figure that was typed before receiving began is still unsaved.
   await page.locator('#loadCancel').click()
   expect(await words('#rnConfirm')).toMatch(/^Leave this load ticket without saving\?/)
   await page.locator('#rnConfNo').click()
@@ -805,7 +805,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     ...(await row(part).locator('td.n:not(:has(input))').allInnerTexts()).map(text => text.trim()),
     await box(part).inputValue(),
   ]
-  // A fits 19 units into two cases; the database alone would have sent 12 for the 12 that the store wants.
+  // With what Far Out has ordered, A lacks 19 units: two cases. The database alone would have suggested one case, for 12 units.
   expect([await figures('A'), await figures('B'), await figures('D')]).toEqual([
     ['20', '0', '1', '19', '24'],
     ['0', '0', '—', '0', '2'],
@@ -826,7 +826,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
     '1 line to bring the van back to its stock levels, 1 already on the ticket and left alone; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.',
   )
   expect(await box('D').inputValue()).toBe('24')
-  // What another ticket brings is not asked for again.
+  // What another ticket brings to the van is not asked for again.
   const other = await aRow(backend, 'rn_stock_docs', {
     distributor_id,
     location_id: van.id,
@@ -836,7 +836,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: other.id, part_no: 'D', qty_requested: 8 })
   await page.locator('#loadRestock').click()
   await settles(() => box('D').inputValue()).toBe('5')
-  // What comes for a store is the van's own once that was served off it.
+  // Goods that come for a store are no stock of the van, unless the store was already served off the van.
   const { id: account_id } = await aStore(backend, territory)
   const arrived = {
     distributor_id,
@@ -862,7 +862,7 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   await page.locator('#loadRestock').click()
   await settles(() => box('D').inputValue()).toBe('5')
 
-  // Through yesterday there are no calls: it becomes today. An answer that fails changes nothing.
+  // Up to yesterday there are no calls to come, so the box goes to today. A lost answer changes nothing else.
   await page.locator('#loadThru').fill('2026-10-12')
   goneWith('rpc/rn_suggest_load')
   await page.locator('#loadSuggest').click()

@@ -86,7 +86,7 @@ const moved = [
   ['14', 3, 1],
 ]
 
-/** The signal goes with this act: before it arrives, or with its answer. */
+/** The signal is lost during this act. `arrives`: whether the act reaches the database before that. */
 function goneWith(act: string, arrives: boolean): void {
   let isGone = false
   site.line.by(async (call, pass) => {
@@ -144,7 +144,7 @@ test('one van sends, the other signs, and both move once', async () => {
   land()
   expect(await page.locator('#handRows td:nth-child(4)').allTextContents()).toEqual(['3'])
 
-  // Declined on a sheet that does not know yet.
+  // Ada's page doesn't know yet that the transfer was signed, and she declines it.
   await press(ada, '#xferVoid')
   await settles(() => words(ada, '#xferMsg')).toBe(
     'This transfer has changed since you opened it. This is how it stands now.',
@@ -242,7 +242,7 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await quiet(page)
   expect(await page.locator('#v-load.on').count()).toBe(1)
 
-  // Its sheet stays until a signature has been written: what comes of it is said there.
+  // The transfer's sheet stays open until its signature was saved, because that is where the result is told.
   await page.locator('#loadCancel').click()
   await page.locator('#openXferList button').click()
   await shows(page, 'xfer')
@@ -269,9 +269,9 @@ test('what somebody else covers is not called empty, and opens to whoever stands
     await settles(() => words(other, 'main')).toBe(
       `Not your territory Territory 12 is not one of yours: ${done} by whoever covers it. Back`,
     )
-    // Lists that were to stand there take no notice of a tablet that is turned.
+    // Lists that this page doesn't show must not fail when the tablet is turned.
     await other.setViewportSize({ width: 820, height: 600 })
-    // Nor do forms that were to stand there when somebody goes on.
+    // Forms that this page doesn't show must not fail when the page is left.
     await other.reload()
   }
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })

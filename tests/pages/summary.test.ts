@@ -80,7 +80,7 @@ async function summary(): Promise<void> {
   await page.locator('#v-sum.on').waitFor()
 }
 
-/** What the page that a raise leads to says first. */
+/** The first message on the invoice page, where the rep gets after paper was made. */
 async function raised(): Promise<string> {
   await page.waitForURL(/\/invoice\.html/)
   await page.locator('#v-doc.on #arrive', { hasText: /\S/ }).waitFor()
@@ -104,7 +104,7 @@ async function onReadyList(): Promise<void> {
   await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
 }
 
-/** At the store's sheet, and the signal has gone since the list stood open. */
+/** Opens the store's count sheet from the list, after the signal has gone. */
 async function countInTheDark(): Promise<void> {
   await onReadyList()
   await site.line.cut()
@@ -202,7 +202,7 @@ test.each([null, 'writeoff'])(
     await backend.sql(`update rn_products set kind = 'equipment' where id = $1`, [products.B!.id])
     await onVan({ A: 10, B: 10, R: 10 })
     const call = await aSavedCall({ A: 6, B: 3, R: -1, Q: 24 })
-    // Whatever lines say: what one of the two forgets is missing there.
+    // Every figure has a value: one that the page or the database forgets would be missing on its documents.
     for (const figure of Object.keys(figuresOf({})))
       await backend.sql(`update rn_visit_lines set ${figure} = coalesce(${figure}, '7') where visit_id = $1`, [call.id])
     const lines = () =>
@@ -502,7 +502,7 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   await settles(() => words('#sheetMsg')).toMatch(
     /^Saved [^.]*\. 2 × A is on no document yet — press Invoice or Submit for delivery to raise it\.$/,
   )
-  // What is billed is what the paper says, and another invoice bills the rest.
+  // The sheet counts as billed only what the paper says. Another invoice bills the rest.
   await summary()
   expect(await words('#sumOnPaper')).toMatch(
     /^Not on the documents below yet: A × 2\. A new invoice bills that\. On invoice VOD-000001 pulled .* 1 line, 6 units — already billed, .* A × 6$/,
@@ -760,7 +760,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
     ['oem', 'draft', 24],
     ['credit', 'draft', -1],
   ])
-  // When it was signed, and not when it was sent: a count of the van is held against that.
+  // The signature is dated when it was given, not when it was sent: that decides whether a count of the van already knew of the sale.
   expect(
     await backend.sql(
       `select signed_at between '2026-10-13' and '2026-10-14' as held from rn_invoices where account_id = $1 and status = 'signed'`,
@@ -795,12 +795,12 @@ test('without signal the store pays what its paper comes to, each line to the ce
   for (const lost of await page.locator('#mShort [value=lost]').all()) await lost.check()
   await page.locator('#shortGo').click()
   await page.locator('#heldDocs [data-act=sign]').click()
-  // $3.375 and $9.645.
+  // The lines come to $3.375 and $9.645, and each is rounded before they are added.
   expect(await words('#heldDocs .paper')).toContain('Invoice Total: $13.03')
   await settles(() => page.locator('#hsAmount').inputValue()).toBe('13.03')
 })
 
-/** Made without signal, of two of A. */
+/** Makes an invoice for two units of A without signal. */
 async function invoiceInTheDark(): Promise<void> {
   await onVan({ A: 10 })
   await site.backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
@@ -1041,7 +1041,7 @@ test('what has arrived is taken along while only the OEM slip is being pulled, a
 
   await backend.sql('update rn_invoices set warehouse_confirmed_at = null where id = $1', [slip.id])
   await summary()
-  // One of the two is turned down on another device meanwhile.
+  // One of the two special orders is turned down on another device meanwhile.
   await aRow(backend, 'rn_special_order_turndowns', {
     distributor_id,
     account_id: store.id,
@@ -1192,7 +1192,7 @@ test('what lies in the warehouse for a store goes out with its delivery, and not
 test('the warehouse hears of an order for the next load, and the store of its call', async () => {
   await aSavedCall({ A: 6, B: 3, Q: 24 })
   const pad = await device({ who: rep, now: '2026-10-13T10:00', ...tablet })
-  // Tablets hand files on; the browser of the tests doesn't.
+  // Tablets can share files with other apps; the browser of the tests can't.
   await pad.addInitScript(() => Object.assign(navigator, { share: async () => {} }))
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, pad)
   await page.locator('#v-sheet.on').waitFor()
@@ -1233,7 +1233,7 @@ test('a connection that breaks after each write bills no line twice, and asks fo
     return ['GET', 'HEAD', 'OPTIONS'].includes(method) || lost.size === lost.add(what).size ? reply : undefined
   }
   site.line.by(loseOnce)
-  // Where the browser does not send it again by itself, the rep presses again.
+  // If the browser doesn't send the lost request again by itself, the rep presses again.
   await expect
     .poll(
       async () => {
@@ -1406,7 +1406,7 @@ test('two reps on one tablet: what the one has sold without signal the other sen
     'invoice',
   ])
   expect(await words('#sheetRows')).toContain('van 5')
-  // The list sends what is held, also when its page is still being refused something.
+  // The list sends what is held, although the page before it has not heard yet that its own try was refused.
   await isSent.opened
   line.by()
   await page.locator('#crumbSheet .toPick').click()
@@ -1476,7 +1476,7 @@ test('paper that landed unheard is not made a second time without signal', async
   })
   await page.locator('#heldSendNow').click()
   await settles(() => isGone).toBe(true)
-  // The page may leave at any moment: no customer is to be signing by then.
+  // The page may go to the invoices at any moment, so no customer may begin to sign here.
   expect(
     await page
       .locator('#heldDocs [data-act=sign]')
@@ -1518,7 +1518,7 @@ test('on a finished call a document whose lines never landed makes way for a who
   await page.locator('#histRows [data-visit]').first().click()
   await page.locator('#v-sheet.on').waitFor()
   await summary()
-  // As a first press leaves it when the signal goes in the middle.
+  // A document without lines, as a first press leaves it when the signal goes in the middle.
   await aDocument(backend, store, { visit_id, raised_by: rep.id })
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · credit memo, 1 line, $32.15.')
@@ -1546,7 +1546,7 @@ test('a sale that is lost on a finished call is on file, though the first press 
   await page.locator('#shortGo').click()
   await settles(() => words('#sumMsg')).toBe('Could not raise: no signal.')
   await site.line.mend()
-  // The page asks now and then whether the signal is back.
+  // Presses until the page has noticed that the signal is back.
   await settles(async () => {
     if (!page.url().includes('invoice.html'))
       await page
@@ -1611,7 +1611,7 @@ test('a tap on the main button counts, though the box that it leaves has somethi
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
 })
 
-/** The store's special orders are the last that a summary reads. They wait until the door opens, but for those that a save reads. */
+/** Holds back the store's special orders, which a summary reads last, until `answered` is called. During a save they get through. */
 function holdBack() {
   const door = gate()
   let isAsked = false
@@ -1651,7 +1651,7 @@ test('what is typed while the summary is read, or read again, stands on it and s
   await page.keyboard.type('34')
   expect(await row('A').locator('[data-box]').inputValue()).toBe('1234')
 
-  // Whoever has gone back to the sheet is not fetched to the summary again.
+  // A rep who has gone back to the sheet is not taken to the summary again.
   const later = holdBack()
   await page.locator('#sumSave').click()
   await later.asked()
@@ -1670,7 +1670,7 @@ test('a press that leaves a 0 behind counts: the row goes once it has landed', a
   await page.locator('#sumSave').click()
   await settles(() => words('#sumMsg')).toMatch(/^Saved/)
   expect(await page.locator('#sumRows tr').count()).toBe(1)
-  // A press in the row itself says what becomes of it.
+  // The row's own button turns the typed figure into a return, and back.
   await row('B').locator('[data-box]').click()
   await page.keyboard.type('7')
   await row('B').locator('[data-turn]').click()

@@ -1,4 +1,4 @@
-// Territory 32 on Monday 9/28, whose weeks end on Friday, and Rae, who drives it: what the tests of its calendar stand on.
+// What the calendar tests work on: territory 32 on Monday 9/28, whose weeks end on Friday, and its rep Rae.
 import type { Page } from 'playwright-core'
 import { beforeEach } from 'vitest'
 import type { Login } from '../backend/kit.ts'
@@ -9,7 +9,7 @@ export const now = '2026-09-28T09:00'
 
 export const onDay = (page: Page, day: string) => words(page, `[data-day="2026-${day}"] .body`)
 
-/** Both are new for each test. */
+/** Each test gets a territory and a rep of its own. */
 export function onTerritory({ site, open }: Frame) {
   const here = { territory: {} as Row, rep: {} as Login }
 
@@ -62,7 +62,7 @@ export function onTerritory({ site, open }: Frame) {
         )
       ).map(({ day, status }) => (status === 'planned' ? day : `${day} ${status}`)),
 
-    /** What a page sends to the tables that it may change. */
+    /** Collects what pages write from now on, as the method and path of each request. */
     writes: (): string[] => {
       const seen: string[] = []
       site.line.by((call, pass) => {

@@ -300,7 +300,7 @@ describe('the load bar', () => {
     const page = await open({ trial: '' }, { moves: true, reducedMotion: 'reduce' })
     await page.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() })))
     await page.goto('trial.html')
-    // It comes with the class, so that one without it has ended.
+    // The bar comes with the class `on`, so a bar without this class has ended.
     await page.waitForSelector('#rnLoadBar:not(.on)', { state: 'attached' })
   })
 
@@ -331,7 +331,7 @@ describe('inside a page', () => {
         }),
       ms,
     )
-  /** Notes every slide and rise as it is set off, which needs no frame to be drawn in time. */
+  /** Notes every animation as it begins, so the test doesn't depend on frames that are drawn in time. */
   async function watched(body: string, stored: Record<string, string> = {}, options: Trial = {}): Promise<Page> {
     const page = await open({ trial: body }, { moves: true, stored, ...options })
     await page.goto('trial.html')

@@ -13,7 +13,7 @@ let van: Row
 let alder: Row
 let admin: Login
 
-/** The van holds 10, and 4 of them were sold to Alder Ford on a call that has 3 lines; a draft hangs on the same call. */
+/** The van had 10 units, and 4 of them were sold to Alder Ford on a call with 3 lines. The call also has a draft. */
 beforeEach(async () => {
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend)
@@ -83,7 +83,7 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   expect(await words(page, '#removeBody')).toContain(
     'Alder Ford — 3 lines, and the 2 documents it raised (1 signed for). Their stock movements go too,',
   )
-  // A rep has it signed while the question stands here.
+  // The rep has the draft signed while the question is open here.
   await site.backend.sql(`update rn_invoices set status = 'signed', document_no = 'A2' where id = $1`, [draft!.id])
   await confirm(page)
   await settles(() => last(page).innerText()).toBe(
@@ -91,7 +91,7 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   )
   expect(await left()).toEqual([1, 2, 6])
 
-  // He counts on while it stands here once more.
+  // The rep saves the call again while the question is open once more.
   await ask()
   expect(await words(page, '#removeBody')).toContain('(2 signed for)')
   await site.backend.sql('update rn_visits set updated_at = now() where account_id = $1', [alder.id])
@@ -100,7 +100,7 @@ test('a call goes with its paper, but not with a signature that nobody was asked
   expect(await left()).toEqual([1, 2, 6])
 
   await ask()
-  // Both arrive, and no answer comes back.
+  // The call and its documents are deleted, but the answer is lost.
   site.line.by(losing('rpc/rn_purge_documents'))
   await confirm(page)
   await settles(() => last(page).innerText()).toBe('✓ deleted the visit of 2026-10-09 and its 2 documents')
@@ -147,7 +147,7 @@ test('the newest calls show, and more when asked for', async () => {
   await page.getByRole('button', { name: 'See 21 more' }).click()
   await settles(() => rows.count()).toBe(121)
   expect(await page.locator('#moreCalls').isVisible()).toBe(false)
-  // Of all accounts together the latest dozen of each.
+  // For all accounts together, each list shows only its latest twelve.
   await page.getByLabel('Account').selectOption('— all accounts —')
   await settles(() => rows.count()).toBe(12)
 })

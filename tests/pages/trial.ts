@@ -16,7 +16,7 @@ export interface Trial extends Device {
   title?: string
 }
 
-/** Brings the site up. What comes back opens a device that knows these pages: the real head and header around some markup. */
+/** Starts the site. Answers a function that makes a device with these pages on it: each is the real head and header around some markup. */
 export function trial() {
   const { device } = frame()
   return async (

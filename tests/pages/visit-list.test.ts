@@ -48,7 +48,7 @@ const toList = async () => {
   await page.locator('.view.on .toPick').click()
   await page.locator('#v-pick.on').waitFor()
 }
-/** A call whose goods have been handed over, on this device alone. */
+/** Holds a call on this device whose goods were handed over to the store. */
 async function handOver(store: Store, figure: number, isSubmitted = true): Promise<void> {
   const count = aCount(store, round.rep, '2026-10-13', [figure])
   const paper = somePaper(count, round.rep, [])
@@ -63,7 +63,7 @@ async function handOver(store: Store, figure: number, isSubmitted = true): Promi
     JSON.stringify([count, paper]),
   )
 }
-/** Counts the first part of the shelf, where nothing answers. */
+/** Counts the first part without signal, so the call is held on the device. */
 const hold = async () => {
   await page.locator('[data-box=count]').first().fill('1')
   await page.locator('#saveVisit').click()
@@ -74,11 +74,11 @@ const ended = async (store: Store, visit_date: string) => {
   await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 2, ordered: 4 })
 }
 const isReady = async (stores: number) => {
-  // The first one is read after a moment's rest, and there is one between two.
+  // The page rests for a moment before it reads the first store ahead, and again between two stores.
   await page.clock.runFor(3000)
   await settles(() => words('#warmMsg')).toBe(`${stores} of 2 ready for no signal`)
 }
-/** Everything is on the device, and the signal goes. */
+/** Waits until everything is on the device, and cuts the signal. */
 const goDark = async () => {
   await quiet(page)
   await isReady(2)
@@ -105,7 +105,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await begin()
   await page.clock.runFor(3000)
   await settles(() => lost).toBeGreaterThan(0)
-  // Long enough to read both.
+  // Two seconds are long enough to read both stores ahead.
   await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   site.line.by()
@@ -230,7 +230,8 @@ test('a store whose signed call still waits here is called on again, from a van 
   await openStore(alder)
   expect(await page.locator('[data-box=count]').first().inputValue()).toBe('')
   expect(await words('#sheet .van >> nth=0')).toBe('van 2')
-  // On the same day, too, it is another call. What is held within a second of an answer has its moment.
+  // This count is another call, although it is the same day. Two seconds pass first, because work that is held within a second of an answer gets that
+  // answer's time.
   await page.clock.runFor(2000)
   await hold()
   await toList()
@@ -277,7 +278,7 @@ test('a territory that is too large for the device still opens there: the stores
   const asked = page.waitForResponse(/rn_planned_calls/)
   await page.clock.runFor(3000)
   await asked
-  // Long enough to read both.
+  // Two seconds are long enough to read both stores ahead.
   await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await page.clock.runFor('12:00:00')
@@ -304,7 +305,7 @@ test('what could not be read is not said to be none, and comes by itself', async
       await reads.opened
       return pass()
     })
-    // On a bad line this is told every few seconds.
+    // On a poor connection, this event comes every few seconds. It must not start another read each time.
     await page.evaluate(() => {
       for (let i = 0; i < 3; i++) dispatchEvent(new Event('rn-data-again'))
     })
@@ -354,7 +355,7 @@ test('a shelf is as it was read last, also where an older answer on all of them 
 })
 
 test('what is found out behind the list moves no store under the finger', async () => {
-  // Both leave just so much room that what comes later takes another line.
+  // Both names are so long that words which come later need another line.
   await site.backend.sql(`update territories set name = 'North Canyons' where id = $1`, [round.territory])
   await site.backend.sql(`update accounts set name = 'Alder Brake & Muffler, Provo' where id = $1`, [alder.id])
   const { id: visit_id, distributor_id } = await aCall(site.backend, alder, { visit_date: '2026-10-12' })
@@ -458,18 +459,18 @@ test('held work is refused nothing while nobody is signed in', async () => {
   site.line.by(async ({ method, path }, pass) =>
     method === 'POST' && path.startsWith('/rest/')
       ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') }
-      : // Whether the login is good no more isn't known either.
+      : // The login service doesn't answer either, so the page can't tell whether the login is still good.
         path.startsWith('/auth/v1/token')
         ? undefined
         : pass(),
   )
-  // Else it goes by itself once it may.
+  // Keeps the page from sending the held work by itself as soon as it may.
   await page.evaluate(() => {
     window.rnOutboxSkip = () => true
   })
   await site.line.mend()
   for (let i = 0; i < 3; i++) {
-    // What it says afterwards is this press's answer.
+    // Empties the message, so that the next one is the answer to this press.
     await page.locator('#heldMsg').evaluate(line => line.replaceChildren())
     await page.locator('#heldList [data-send]').click()
     await settles(() => words('#heldMsg')).toBe('Refused: JWT expired')
@@ -478,7 +479,7 @@ test('held work is refused nothing while nobody is signed in', async () => {
   await page.locator('#sendHeld').click()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
   await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/13 open Start new')
-  // Each press waits for a login that nobody renews.
+  // Each press waits until the login was renewed, which never happens.
 }, 180_000)
 
 test('what came of a sending stays said while the list is drawn anew', async () => {
@@ -517,7 +518,7 @@ test('a save that the database had no time for is held, and goes whenever it has
   }
   expect(await words('#heldList')).not.toContain('Would not send')
   isBusy = false
-  // It may have gone by itself in this very moment.
+  // The page may have sent the call by itself at this very moment, and then there is no button.
   await page.evaluate(() => document.querySelector<HTMLElement>('#heldList [data-send]')?.click())
   await settles(() => words(rowOf(alder))).toMatch(/^Alder 2 lines .* open/)
 })
@@ -537,7 +538,7 @@ test('why one of several stayed on the device is still said when the others have
       ? { status: 400, headers, body: Buffer.from('{"message":"That week is closed.","code":"P0001"}') }
       : pass(),
   )
-  // What goes by itself would draw the list as well.
+  // Keeps the page from sending by itself, because that would redraw the list as well.
   await page.evaluate(() => {
     window.rnOutboxSkip = () => true
   })
@@ -546,11 +547,11 @@ test('why one of several stayed on the device is still said when the others have
   await settles(() => words(rowOf(birch))).toBe('Birch 2 lines 10/13 open Start new')
   expect(await words('#heldMsg')).toBe('Refused: That week is closed.')
   expect(await words('#heldList')).toMatch(/^Alder · .* Would not send: That week is closed\. Discard Send$/)
-  // Refused to somebody else it says nothing of the work.
+  // If another login may not send the work, the refusal says nothing about the work itself.
   await page.evaluate(() => localStorage.setItem('rn.lastUid', 'another'))
   await page.locator('#heldList [data-send]').click()
   await settles(() => words('#heldMsg')).toBe('Saved here under another login, and yours may not send it.')
-  // Set aside, it still goes with all the others.
+  // Work that was set aside after three refusals still goes when everything is sent.
   await page.evaluate(async () => {
     const [job] = await window.rnOutbox!.all()
     await window.rnOutbox!.update({ ...job!, status: 'failed', attempts: 3 })
@@ -607,7 +608,7 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   const today = await wholeDay()
   const tomorrow = rnAddDays(today, 1)
   page = await open('visit.html', { who: round.rep, now: `${tomorrow}T10:00`, isWrong: true })
-  // By its first answer it knows of its clock.
+  // With its first answer, the page learns how wrong its clock is.
   await quiet(page)
   const cedar = await anotherStore(site.backend, round, 'Cedar')
   const held = [alder, birch, cedar].flatMap((store): (Count | Paper)[] => {
@@ -648,18 +649,18 @@ test('a call that a clock ahead has dated asks its day once, and its paper and m
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(4)
   await send(birch).click()
-  // Nobody was there on a day to come.
+  // The date that the tablet's clock gave the call is still to come, so only today can be chosen.
   await settles(() => page.locator('#askBtns button').allInnerTexts()).toEqual(['Not now', `Today, ${right}`])
   await page.locator('#mAsk').getByText(`Today, ${right}`).click()
   await settles(() => page.locator('#heldList li').count()).toBe(2)
-  // Nobody says anything of the last one.
+  // Nobody answers the question about the last call. After three days it goes by itself, with the likeliest date.
   await page.evaluate(async () => {
     const count = (await window.rnOutbox!.all()).find(job => job.kind === 'visit-save')
     await window.rnOutbox!.update({ ...count!, asksSince: Date.now() - 5 * 86_400_000 })
   })
   await drain()
   await page.locator('#heldCard').waitFor({ state: 'hidden' })
-  // Money was taken today at the latest.
+  // A payment is never dated later than today.
   const dated = (name: string, day: string) => ({ name, days: [day, day, today], weeks: Array(3).fill(rnPayWeek(day)) })
   expect(
     await site.backend.sql(
@@ -712,7 +713,7 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   await page.locator('#histRows tr').click()
   await settles(() => words('#sheetSub')).toBe('Visit of 2026-09-29 — complete read only')
   expect(await page.locator('#sheetPaper').isVisible()).toBe(false)
-  // On its way back to the past visits it is no call with unsaved work yet.
+  // Going on to the list while the past visits are still being read doesn't ask about unsaved work.
   const lines = gate()
   site.line.by(async (call, pass) => {
     if (call.path.includes('rn_visit_lines')) await lines.opened
@@ -937,7 +938,7 @@ test('a call is not begun on a shelf that nobody could read, and goes on without
   await settles(() => words('#pickMsg')).toMatch(/^Could not read the shelf of this store: No signal/)
   expect(await page.locator('#v-pick.on').count()).toBe(1)
 
-  // All shelves together don't reach the device, this one does.
+  // The read of all shelves at once fails, but that of this store's shelf works.
   site.line.by((call, pass) => (call.path.includes('account_id=in') ? noShelves(call, pass) : pass()))
   await site.line.mend()
   await page.reload()

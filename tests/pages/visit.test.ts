@@ -137,7 +137,7 @@ test('on a long sheet each line shows as soon as somebody gets there', async () 
       )
     })
   const scroll = (to: number) => page.locator('#sheetBox').evaluate((box, top) => box.scrollTo(0, top), to)
-  // The last rows may not stand yet.
+  // The last rows may not be drawn yet.
   await settles(() => scroll(1e6).then(shown)).toEqual([expect.stringMatching(/^L14/), 'L150'])
   await scroll(4000)
   await settles(shown).toEqual([expect.stringMatching(/^L[5-9]/), expect.stringMatching(/^L[5-9]/)])
@@ -419,7 +419,7 @@ test('what was typed on one call outlives a look at another', async () => {
     page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click(),
   ])
   expect(await box('109', 'count').inputValue()).toBe('')
-  // The sheet is reckoned anew with the signal, and with what it writes down.
+  // When the signal is back, the open sheet is computed anew and kept on the device. That must not replace what was typed on the other call.
   await page.evaluate(() => {
     dispatchEvent(new Event('rn-data-again'))
   })
@@ -568,7 +568,7 @@ test('two saved calls become one, unless their weeks differ', async () => {
     'Main St. Motors has 2 visits saved 2026-10-13 → week ending 2026-10-16 — 3 lines',
   )
   await ask.getByRole('button', { name: 'Go back' }).click()
-  // Back leads to no call that was not opened.
+  // The call was not opened after all, so the page has gone back: its address names no store any more.
   await settles(() => page.evaluate(() => [location.search.includes('a='), navigation.canGoForward])).toEqual([
     false,
     true,
@@ -682,7 +682,7 @@ test('what comes onto a call by merging outlives a sheet that had it open before
 test('a stop where nothing was sold is closed with its reason and what the van lacked', async () => {
   const { backend } = site
   const { distributor_id } = territory
-  // On no shelf: it bills at what the store's list says.
+  // Part 777 is on no shelf, so it is billed at the price of the store's list.
   const product = await aRow(backend, 'rn_products', { distributor_id, part_no: '777' })
   const [list] = await backend.sql('select price_list_id from rn_account_settings where account_id = $1', [store.id])
   const price = { ...list, product_id: product.id, price: 18.2, effective_from: '2026-01-01' }
@@ -883,7 +883,7 @@ test('without signal two tabs that save in the same moment keep each other’s c
   await site.line.cut()
   await box('109', 'count').fill('2')
   await save(/^Saved on this device/)
-  // Between its reading and its writing the other one comes.
+  // Slows the first tab between reading the held call and writing it, so that the second tab saves in between.
   await page.evaluate(() => {
     const outbox = window.rnOutbox!
     const itself = { ...outbox }
@@ -966,7 +966,7 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     page = await open('visit.html', { who: rep })
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
-    // What it reads again with the signal has no place here.
+    // When the signal is back, the page reads again what it has shown. It has shown nothing yet, and must still open.
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }

@@ -55,7 +55,7 @@ beforeEach(async () => {
   }
 })
 
-/** A ticket that asks for this, written on the page's own day; what `values` says of it besides. */
+/** Makes a load ticket that asks for these quantities, written on the day of the tests. `values` are further columns. */
 async function aLoad(quantities: Record<string, number>, values: Row = {}): Promise<string> {
   const doc = await aRow(site.backend, 'rn_stock_docs', {
     distributor_id,
@@ -128,7 +128,10 @@ const moved = (place: Row) =>
     .sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
     .then(all => all.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
 
-/** No such request gets an answer; whether it arrives is another matter. A browser may send it once more by itself. */
+/**
+ * A way on which requests with this method, for this table, get no answer. `arrives`: whether they reach the backend. Browsers may send them once
+ * more by themselves.
+ */
 const unanswered =
   (method: string, table: string, arrives = true): Way =>
   async (call, pass) => {
@@ -194,7 +197,7 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   )
   await yes(second)
   await says(second, 'Verified — it is on the van.')
-  // What was added and signed for is no errand any more.
+  // A part that was added and verified is no longer listed for fetching.
   expect([await second.locator('#addedCard').isVisible(), await rows(second, 'K-100').count()]).toEqual([false, 1])
   expect(await words(second, '#sheetSub')).toBe('Posted — this load is on the van.')
   expect([await moved(van), await moved(warehouse)]).toEqual(['A 36, B 10, K-100 2', 'A -36, B -10, K-100 -2'])
@@ -252,7 +255,7 @@ test('the rep rings: what is added stands apart until it is fetched, and what is
   expect(await words(page, '#sheetRows tr >> nth=2')).toContain('added later, pulled by Pia')
   expect((await lines()).sort()).toEqual(['A 12 null', 'K-100 1 null', 'K-100 12 8 fetched', 'K-100 48 null'])
 
-  // Another load in between: the box still has what was typed.
+  // Another load is opened in between, and the box still has what was typed.
   for (const [nth, typed] of ['40', '1', '40'].entries()) {
     await page.locator('#sheetBack').click()
     await openLoad(page, nth % 2)
@@ -286,7 +289,7 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
   await addPart(page, 'B', '3')
   await says(page, 'Could not look it up: out of order', '#extraMsg')
 
-  // Neither the answer nor what stands on the load by then can be heard.
+  // From the save on, nothing answers: neither the save itself nor the read that would show what has become of it.
   let isDead = false
   site.line.by(async (call, pass) => {
     if (isDead) return undefined
@@ -296,7 +299,7 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
   })
   await addPart(page, 'B', '3')
   await says(page, 'Could not add it: No signal', '#extraMsg')
-  // It is read as soon as something answers, and no press is needed.
+  // The load is read again as soon as something answers, without another press.
   site.line.by()
   await says(page, 'B added.', '#extraMsg')
   expect(await lines()).toEqual(['A 12 null', 'B 3 null'])
@@ -357,7 +360,7 @@ test('whoever signs has seen what somebody else has changed meanwhile', async ()
   await says(second, 'Verified — the rep receives it from Inventory.')
   expect(await lines()).toEqual(['A 12 7', 'B 10 9', 'K-100 2 2'])
 
-  // The first one's sheet still takes figures: the database does not, and then the sheet says why.
+  // The first person's sheet still takes figures. The database refuses them, because the load is verified, and the sheet says so.
   await box(first, 'A').fill('12')
   await first.locator('#sheetSave').click()
   await says(first, 'Could not save: This load is verified, so nothing can be added to it.')
@@ -427,7 +430,7 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
   await page.locator('#sheetSave').click()
   await settles(lines).toEqual(['A 12 6', 'B 10 12'])
 
-  // Whoever has left the sheet by then takes it for saved.
+  // This save is refused after the person has left the sheet. A message has to tell them, or they would take their figures for saved.
   const late = gate()
   const refuse = refusing('rn_stock_doc_lines', 'POST')
   site.line.by(async (call, pass) => {
@@ -478,7 +481,7 @@ test('nobody leaves the page without a word while figures are not saved', async 
   await page.waitForURL(/help\.html/)
   expect([asked.length, await lines()]).toEqual([1, ['A 12 7']])
 
-  // Whoever signs out is asked while they can still be saved.
+  // Signing out asks about unsaved figures while they can still be saved.
   await page.goto('warehouse.html')
   await openLoad(page)
   await box(page, 'A').click()
@@ -533,12 +536,12 @@ describe('deliveries that ride along', () => {
     await page.locator('#sheetPull').click()
     await says(page, 'Pulled — somebody else verifies it. 0 of 2 deliveries riding along marked pulled — out of order')
     site.line.by(unanswered('PATCH', 'rn_delivery_queue'))
-    // One that was voided meanwhile rides along no more.
+    // A delivery that was voided meanwhile is no longer pulled along with the load.
     await site.backend.sql(`update rn_invoices set status = 'void' where rides_on = $1 and kind = 'product'`, [load])
     await page.locator('#sheetPull').click()
     await says(page, 'Pulled — somebody else verifies it. 1 delivery riding along marked pulled too.')
     expect([await pulled(), await page.locator('#sheetPull').isVisible()]).toEqual([[null, pia.id], false])
-    // Nothing of it is left on the shelves to be fetched.
+    // The parts of the deliveries were fetched, so they are no longer listed.
     expect(await page.locator('#riderParts').isVisible()).toBe(false)
     await page.locator('#riderRows button').first().click()
     await page.locator('#v-drop.on').waitFor()

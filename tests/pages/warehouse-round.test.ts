@@ -9,7 +9,7 @@ import { settles, tablet } from './kit.ts'
 import { late, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
-/** The latest one: what was delivered a year ago is on the page no more. */
+/** The latest Saturday. With a fixed date, the page would one day leave the deliveries out, because it drops them after a year. */
 const SATURDAY = rnAddDays(rnPayWeek(), -6)
 const day = (after: number) => rnAddDays(SATURDAY, after)
 const [ORDERED, FRIDAY] = [day(-8), day(-1)]
@@ -39,7 +39,7 @@ beforeEach(async () => {
 const person = (name: string, role = 'driver') => site.backend.login({ role, distributor_id, name })
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
 
-/** Six of one part for $120, pulled by the driver. */
+/** Makes a delivery of six units for $120, pulled by the driver. */
 async function order(values: Row = {}): Promise<Row> {
   const doc = await aDocument(site.backend, store, {
     status: 'ordered',
@@ -138,7 +138,7 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await page.locator('#dropBack').click()
   await settles(() => round(page)).toEqual([`▸ Sat, ${usDate(SATURDAY)} · 1`])
 
-  // One that is booked for a later week stays there. It was printed, so nothing keeps the driver.
+  // A delivery that is booked for a later week keeps that week. It was printed before, so nothing holds the driver up.
   const later = await order({ week_ending: day(6), printed_at: `${FRIDAY}T15:00:00Z` })
   await page.reload()
   await openOrder(page, later)
@@ -184,7 +184,7 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   const rider = await order({ pulled_by: null, pulled_at: null, rides_on: load.id })
   await order({ doc_date: day(-9), territory_id: null, customer_po: 'PO-7' })
   await order({ status: 'signed', signed_on_paper: true, delivered_at: `${day(-15)}T15:00:00Z` })
-  // Nothing else stands on a driver's page: there is nothing to unfold.
+  // This card is all that a driver's page has, so it needn't be unfolded.
   const page = await enter(driver, tablet)
   await settles(() => words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
   const [first, ...others] = [
@@ -217,7 +217,7 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await settles(() => words(page, '#dropFacts')).toMatch(/^Pulled .* by Ed$/)
   expect((await stands(rider)).pulled_by).toBe(other.id)
 
-  // The rep takes the delivery back: there is nothing to deliver any more. The heading is still open.
+  // The rep voids the delivery, so there is nothing to deliver any more. The older week is still unfolded.
   await sql(`update rn_invoices set status = 'void' where id = $1`, rider.id)
   await pull.click()
   await settles(() => words(page, '#roundMsg')).toBe('This delivery was voided. Its boxes go back to the warehouse.')
@@ -350,7 +350,7 @@ test('what is short is said before somebody signs, and the printed copy needs th
   const doc = await order({ pulled_by: null, pulled_at: null })
   const page = await enter()
   await openOrder(page, doc)
-  // Boxed since by somebody else.
+  // Somebody else has pulled the order since.
   await sql('update rn_invoices set pulled_by = $2, pulled_at = now() where id = $1', doc.id, driver.id)
   await page.locator('#dropShort').click()
   await page.locator('#rnShort .mini').fill('4')
@@ -363,7 +363,7 @@ test('what is short is said before somebody signs, and the printed copy needs th
   await settles(() => said(page)).toBe('Short pick recorded: K7 6 → 4.')
   const back = () => sql('select qty::float, qty_back::float from rn_invoice_lines where invoice_id = $1', doc.id)
   expect(await back()).toEqual([{ qty: 4, qty_back: 2 }])
-  // They take one more after all.
+  // The customer takes one unit more after all.
   await page.locator('#dropShort').click()
   await page.locator('#rnShort .mini').fill('5')
   const { land } = late(site.line, 'rn_deliveries_gone')
@@ -444,7 +444,7 @@ test('nobody pulls or signs for figures that have changed since', async () => {
   await sign(page)
   await settles(() => said(page)).toBe('This order changed under you — reloading.')
   expect((await stands(doc)).drawn).toBe(false)
-  // The customer has drawn for nothing: that does not fade.
+  // The customer's signature was not saved. The message that says so stays, while others fade after some seconds.
   await page.clock.runFor(10_000)
   expect(await said(page)).toBe('This order changed under you — reloading.')
   await sign(page)

@@ -84,7 +84,7 @@ test('loads that wait stand in sight, those that are done fold under their day',
     discard_requested_by: puller.id,
     discard_requested_at: '2026-09-28T15:00:00Z',
   })
-  // Verified, and not on the van yet: it waits, and has nothing left to do here.
+  // This load is verified but not on the van yet. It still waits, but nobody has anything left to do with it here.
   await aLoad({ doc_date: '2026-09-23', ...pulled, verified_by: puller.id, verified_at: '2026-09-28T16:00:00Z' })
   await aLoad({
     doc_date: '2026-08-24',
@@ -155,7 +155,7 @@ test('a reading that left without signal is made again, though it fails after th
   page = await open('warehouse.html', { who: puller, now: '2026-09-28T09:00' })
   await settles(() => asked).toBe(1)
   await page.waitForLoadState('load')
-  // By now it waits for this answer alone.
+  // By now the page waits for nothing but this answer.
   await settles(() => page.locator('#pullCard').isVisible()).toBe(true)
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   fail()

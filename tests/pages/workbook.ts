@@ -1,4 +1,4 @@
-// Workbooks as people hand them over.
+// Makes workbooks for the tests, as people would hand them over.
 import { utils, write, type CellObject } from '@e965/xlsx'
 
 export type Cells = (string | number | null | CellObject)[][]

@@ -25,7 +25,7 @@ async function withCopy(): Promise<Page> {
   return page
 }
 
-/** What was asked of the files' server. */
+/** Collects the paths that pages request from the server of the files. */
 function asked(way: Way = (_, pass) => pass()): string[] {
   const paths: string[] = []
   site.files.by((call, pass) => {
@@ -50,7 +50,7 @@ async function versionsOf(page: Page, names: string[]): Promise<string[]> {
   const missing: string[] = []
   page.on('console', message => {
     const { url } = message.location()
-    // Which the install page only asks about.
+    // The install page only asks whether the `.apk` file exists.
     if (message.text().startsWith('Failed to load') && !url.endsWith('.apk')) missing.push(url)
   })
   const marks = new Set<string>()
@@ -72,7 +72,7 @@ describe('the application’s files', () => {
     await page.goto('install.html?seen=never')
     expect(await page.title()).toBe('Install — Fieldhand')
     await settles(() => bar(page)).toEqual(stale)
-    // On a phone the header goes with the page.
+    // On a phone, the header scrolls away with the page.
     for (const width of [390, 1280]) {
       await page.setViewportSize({ width, height: 800 })
       await settles(() =>
@@ -117,7 +117,7 @@ describe('the application’s files', () => {
     const bare = await open('visit.html')
     const scripts = first.filter(path => path.endsWith('.js'))
     const named = await bare.evaluate(() => fetch('visit.html').then(answer => answer.text()))
-    // One that only another script names would be asked for once that has come.
+    // A script that only another script names would be requested after that one has come, and the page would wait twice.
     expect([scripts.length > 5, scripts.filter(path => !named.includes(`"${path}"`))]).toEqual([true, []])
 
     site.files.by()
@@ -138,7 +138,7 @@ describe('the application’s files', () => {
 
   test('come into use whole: no page mixes two versions, whatever happens to the line', async () => {
     const tab = await withCopy()
-    // What a former worker has left.
+    // A cache that an earlier version of the worker has left.
     await tab.evaluate(async () => (await caches.open('runsheet-shell-v2')).put('/xlsx.js', new Response('as it was')))
     const page = await open('help.html', tab.context())
     const { mark } = version()
@@ -178,7 +178,7 @@ describe('the application’s files', () => {
     await site.files.cut()
     expect(await versionsOf(page, some)).toEqual([last])
 
-    // A tab that was open all the time goes on with its own version; once it is closed, nobody needs that any more.
+    // A tab that was open all the time goes on with its own version. Once it is closed, nobody needs that version any more.
     await tab.evaluate(`import('/${mark}/xlsx.js')`)
     await site.files.mend()
     await tab.close()
@@ -197,7 +197,7 @@ describe('the application’s files', () => {
     const dir = laterVersion()
     await site.update(dir)
     const [{ mark }, { mark: later }] = [version(), version(dir)]
-    // It comes too late for the page, and before the tablet has put that together.
+    // The new version comes too late for this page, and before the slow tablet has put the page together.
     let late: Promise<unknown> | undefined
     site.files.by(async ({ path }, pass) => {
       if (path.startsWith(`/${later}/`)) await (late ??= new Promise(done => setTimeout(done, 1000)))

@@ -49,7 +49,7 @@ test('what is thrown away is valued at the price that most stores pay, and stays
       .then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
-  // Without its prices it goes onto no paper, and the next opening asks for them again.
+  // Without prices, a write-off can't be put onto paper. When it is opened again, the prices are read once more.
   site.line.by(refusing('rn_current_prices'))
   await page.locator('#throwBtn').click()
   await page.locator('#v-sheet.on').waitFor()
@@ -96,7 +96,7 @@ test('what is thrown away is valued at the price that most stores pay, and stays
     ),
   ).toEqual([{ part_no: '109', ordered: 3, note: 'dropped in the van' }])
 
-  // What happened is known before how many it were.
+  // The reason can be saved before anybody knows the quantity.
   await qty.fill('')
   await page.locator('#saveVisit').click()
   await settles(() => qty.inputValue()).toBe('')

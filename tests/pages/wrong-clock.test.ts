@@ -21,7 +21,7 @@ const heldHere = () => page.evaluate(() => window.rnOutbox!.count())
 
 const day = 86_400_000
 const inDenver = { timeZone: 'America/Denver', hour: '2-digit', minute: '2-digit' } as const
-/** The battery ran empty an hour ago. */
+/** Added to the real time, this gives a clock that began anew in 1970 when the battery ran empty, an hour ago. */
 const in1970 = 3_600_000 - Date.now()
 
 test.each([
@@ -102,7 +102,7 @@ test('nobody signs before the call was made, though the clock stood in the days 
   await site.line.mend()
   await settles(() => words('#heldList')).toContain('Press Send and say which day it was.')
   await page.locator('#sendHeld').click()
-  // Three days ago.
+  // This button says that the call was made three days ago.
   await page.locator('#askBtns button').nth(1).click()
   await settles(heldHere).toBe(0)
   expect(
@@ -130,7 +130,7 @@ test('what was ready is so after a start in 1970, too', async () => {
 const countVan = (count: Row) =>
   aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', reason: 'count', ...count })
 
-/** The list is ready for the day, and the signal goes. */
+/** Opens the list, waits until it is ready for work without signal, and cuts the signal. */
 async function readyInTheDark(wrong = 0): Promise<void> {
   const { backend, line } = site
   begun = new Date()
@@ -147,7 +147,7 @@ async function readyInTheDark(wrong = 0): Promise<void> {
   await line.cut()
 }
 
-/** `dark`: so many days ago was the last answer. */
+/** Sets the device's clock wrong by so many milliseconds, as if the last answer had come `dark` days ago. */
 async function setClock(wrong: number, dark = 0): Promise<void> {
   await page.evaluate(ms => {
     const clock = JSON.parse(localStorage.getItem('rn.clock')!) as { heard: number }
@@ -179,7 +179,7 @@ async function toList(): Promise<void> {
   await page.locator('#crumbSheet .toPick').click()
 }
 
-/** A device whose clock was set back goes on from the last answer, which it takes for up to a second later than it was. */
+/** Expects the sale to be dated now. A device whose clock was set back counts on from its last answer, and may be up to a second ahead. */
 async function expectSoldNow(): Promise<void> {
   const days = [begun, new Date()].map(at => at.toLocaleDateString('sv', { timeZone: 'America/Denver' }))
   expect(
