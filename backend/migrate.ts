@@ -60,8 +60,8 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
         `select version, mark, obj_description('supabase_migrations'::regnamespace) as by from supabase_migrations.schema_migrations`,
       )
   const done = new Map(rows.map(({ version, mark }) => [version, mark]))
-  const known = migrations(dir)
-  const marks = new Map(known.map(({ version, text }) => [version, markOf(text)]))
+  const releasedFiles = migrations(dir)
+  const marks = new Map(releasedFiles.map(({ version, text }) => [version, markOf(text)]))
   if ([...done].some(([number, mark]) => marks.get(number) !== mark)) {
     const by = rows[0]?.by
     stopWith(
@@ -73,7 +73,7 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
     )
   }
   if (!fresh) await checkRights(pool)
-  const pending = known.filter(({ version }) => !done.has(version))
+  const pending = releasedFiles.filter(({ version }) => !done.has(version))
   if (!fresh && pending.length)
     console.log('The database is being brought up to date. This can take minutes. Stopped meanwhile, it begins anew.')
   await transaction(pool, async client => {

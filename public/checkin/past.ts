@@ -5,17 +5,17 @@ import { usDate } from './figures.ts'
 import { page, whenChanged } from './state.ts'
 import { showWeek } from './week.ts'
 
-const most = 12
+const maxShown = 12
 
 export function drawPast(): void {
   const sheets = (RN_SHEETS ?? []).filter(({ territory_id }) => !page.TERR || territory_id === page.TERR.id)
   const weeks = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
   $('past').hidden = !weeks.length
-  const older = weeks.length - most
+  const older = weeks.length - maxShown
   redraw($('pastHead'), `Past check-ins (${weeks.length})`)
   redraw(
     $('pastList'),
-    html`${weeks.slice(0, most).map(([week, turnedIn]) => {
+    html`${weeks.slice(0, maxShown).map(([week, turnedIn]) => {
       const { start, startKnown, weeks: span } = page.TERR ? periodOf(week, page.TERR.id) : rnPeriodFor(week)
       const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
       return html`<li>

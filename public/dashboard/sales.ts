@@ -4,7 +4,7 @@ import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
 import type { Account, Doc, SalesFigures, Slip, TerritoryWeek } from './state.ts'
 
-/** Some of what was sold in a week, and how often somebody called. */
+/** Some of what was sold in a week, regular and OEM, as invoiced and as the distributor's share (`Net`); and how often somebody called. */
 export interface Sale {
   week_ending: string | null
   reg: number

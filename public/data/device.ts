@@ -6,6 +6,7 @@ import { deviceStore } from './device-store.ts'
 
 const maxReads = 800
 
+/** `k`: the request's key. `v`: its answer. */
 interface CachedRead {
   k: string
   at: number

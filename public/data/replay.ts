@@ -10,6 +10,7 @@ import { rnUnansweredPaper } from './unanswered.ts'
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
+  /** Parts whose stock level (par) the call changes, and parts that join the store's list. */
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
   /** No save of the call was ever answered: nobody but this device can know of it. */
@@ -88,6 +89,7 @@ export interface VisitSent {
   merged: boolean
   /** The figures that somebody else had changed as well. */
   clashes?: Clash[]
+  /** Parts that have joined the store's list. */
   shelf: { id: string; part_no: string }[]
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null

@@ -7,6 +7,7 @@ export interface Section {
   /** The name of the section's picture under `help/`, and the words below the picture. */
   img?: string
   cap?: string
+  /** The heading. */
   h: string
   /** The page on which the work is done. */
   page: string

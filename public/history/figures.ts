@@ -37,6 +37,7 @@ export interface Ranked {
   isUnreadBefore?: boolean
   /** Whether no month of the year can be compared with the year before yet. */
   isAlone?: boolean
+  /** Where a press on it leads. */
   data: Target
 }
 

@@ -58,15 +58,15 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     part('[data-signers]'),
     part('.box > .msg'),
   ]
-  let asked = 0
+  let lastOffer = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
 
   async function offer(store?: Signer[] | string): Promise<void> {
-    const mine = ++asked
+    const thisOffer = ++lastOffer
     people.hidden = true
     if (!store) return
     const roster = typeof store === 'string' ? await rnLoadSigners(client, store) : store
-    if (mine !== asked) return
+    if (thisOffer !== lastOffer) return
     rnSignerChips(people, signerBox, rnSignerNames(roster))
     people.hidden = false
   }

@@ -24,7 +24,8 @@ function pathTo(box: Element, host: Element): string {
   return way.join()
 }
 
-function keepAround(old: Element, next: Element, box: Element, newBox: Element): void {
+/** Replaces everything in `old` but the box and its parents by what is in `next`. */
+function replaceAround(old: Element, next: Element, box: Element, newBox: Element): void {
   const [inner, place] = [old, next].map((host, i) => [...host.children].find(one => one.contains([box, newBox][i]!))!)
   for (const side of ['previousSibling', 'nextSibling'] as const) while (inner![side]) inner![side].remove()
   const nodes = [...next.childNodes]
@@ -34,7 +35,7 @@ function keepAround(old: Element, next: Element, box: Element, newBox: Element):
   if (inner === box)
     return void assign(box as HTMLElement, { className: newBox.className, title: (newBox as HTMLElement).title })
   for (const { name, value } of place!.attributes) inner!.setAttribute(name, value)
-  keepAround(inner!, place!, box, newBox)
+  replaceAround(inner!, place!, box, newBox)
 }
 
 /** Whether two boxes hold the same number: somebody who has typed 8 keeps that when 8.00 is on file. */
@@ -50,7 +51,7 @@ export function drawAround(host: HTMLElement, markup: Markup, selector: string):
   draw(next, markup)
   const [box, newBox] = [host, next].map(one => one.querySelector<HTMLInputElement>(selector))
   if (!box || !newBox || !isSame(box.value, newBox.value) || pathTo(box, host) !== pathTo(newBox, next)) return false
-  keepAround(host, next, box, newBox)
+  replaceAround(host, next, box, newBox)
   return true
 }
 

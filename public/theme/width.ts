@@ -31,17 +31,17 @@ function widenColumn(): void {
 }
 
 export function setUpWidth(): void {
-  let waiting: number | undefined
-  const soon = () => {
-    clearTimeout(waiting)
-    waiting = window.setTimeout(widenColumn, 120)
+  let timer: number | undefined
+  const widenSoon = () => {
+    clearTimeout(timer)
+    timer = window.setTimeout(widenColumn, 120)
   }
-  addEventListener('resize', soon)
-  new MutationObserver(soon).observe(document.querySelector('.wrap') ?? document.body, {
+  addEventListener('resize', widenSoon)
+  new MutationObserver(widenSoon).observe(document.querySelector('.wrap') ?? document.body, {
     subtree: true,
     childList: true,
     attributeFilter: ['class', 'hidden'],
   })
-  new MutationObserver(soon).observe(document.body, { attributeFilter: ['class'] })
-  soon()
+  new MutationObserver(widenSoon).observe(document.body, { attributeFilter: ['class'] })
+  widenSoon()
 }

@@ -98,25 +98,25 @@ export async function readHistory(account: string, except: string | null): Promi
 export const keepHistory = ({ past, total, byPart }: History): void =>
   void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: byPart })
 
-let asked = 0
+let lastRequest = 0
 
 /** Reads a store's past calls onto `page`, unless others were asked for since. Answers them. */
 export async function loadHistory(account: string, except: string | null): Promise<History> {
-  const mine = ++asked
+  const request = ++lastRequest
   const history = await readHistory(account, except)
-  if (mine === asked) keepHistory(history)
+  if (request === lastRequest) keepHistory(history)
   return history
 }
 
 /** Shows more past calls, or fewer, by `step`. Answers false when they could not be read: then the columns stay as they were. */
 export async function showMoreHistory(step: number): Promise<boolean> {
   const { ACCOUNT, VISIT, HISTORY_DEPTH } = page
-  const mine = ++asked
+  const request = ++lastRequest
   page.HISTORY_DEPTH = Math.max(HISTORY_STEP, HISTORY_DEPTH + step)
   // A new call that was saved since it was opened has an id now, and must not show as a past call.
   const history = await readHistory(ACCOUNT!.id, VISIT?.id ?? null)
   // The rep may have opened another call since, or asked for more past calls.
-  if (asked !== mine || page.VISIT !== VISIT) return true
+  if (lastRequest !== request || page.VISIT !== VISIT) return true
   const isShort = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
   if (isShort) page.HISTORY_DEPTH = HISTORY_DEPTH
   if (!isShort || history.past.length >= page.PAST.length) keepHistory(history)

@@ -119,7 +119,7 @@ test('stores are found by any part of the name or of the number', () => {
 
 test('a store whose settings could not be read is not said to lack any', () => {
   const unread = store('S', undefined, { areSettingsRead: false })
-  expect([unread.number, unread.list, words(summary([unread], false))]).toEqual(['—', '—', '1 account'])
+  expect([unread.accountNo, unread.list, words(summary([unread], false))]).toEqual(['—', '—', '1 account'])
 })
 
 test('a price list that could not be read is not said to be missing', () => {

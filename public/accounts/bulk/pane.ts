@@ -83,7 +83,7 @@ async function readCards(files: File[]): Promise<void> {
   }
   const readings: FileReading[] = []
   let next = 0
-  const readRest = async () => {
+  const readWithThread = async () => {
     const thread = readingThread(known)
     while (next < files.length) {
       const place = next++
@@ -94,7 +94,7 @@ async function readCards(files: File[]): Promise<void> {
     }
     thread.end()
   }
-  await Promise.all(Array.from({ length: threadsFor(files.length) }, readRest))
+  await Promise.all(Array.from({ length: threadsFor(files.length) }, readWithThread))
   for (const [i, file] of files.entries()) addToReview(file, readings[i]!)
   bulk.CARDS = bulk.CARDS.map(withoutCopies)
   bar.hidden = true

@@ -11,16 +11,17 @@ import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './
 import { openLogin } from './login-dialog.ts'
 import { loginCell, loginWith } from './logins.ts'
 
-const panes: Record<Prefix, Typed[]> = { m_: [], f_: [] }
+const typedContacts: Record<Prefix, Typed[]> = { m_: [], f_: [] }
 
 const hostOf = (prefix: Prefix) => $(`${prefix}people`)
 
 export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
-  panes[prefix] = startingRows(stored)
+  typedContacts[prefix] = startingRows(stored)
   renderContacts(prefix)
 }
 
-export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
+/** The contacts that a save would write: lines with a name or an e-mail address. */
+export const liveContacts = (prefix: Prefix): Contact[] => liveOf(typedContacts[prefix])
 
 /** Saves the contacts. Returns why that failed, or null. `known`: the list on file, as far as the page knows it. */
 export async function saveContacts(account: string, now: Contact[], known: Contact[]): Promise<string | null> {
@@ -50,8 +51,8 @@ export async function applyCardContacts(
 /** Merges a workbook's contacts into the rows that are being edited. A contact is found by its title, and only blanks are filled. */
 export function fillContacts(prefix: Prefix, fromCard: Omit<Typed, 'id'>[]): void {
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
-    const same = panes[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
-    if (!same) panes[prefix].push({ ...given, id: crypto.randomUUID() })
+    const same = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
+    if (!same) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
     else assign(same, { name: same.name.trim() || given.name, email: same.email.trim() || given.email })
   }
   renderContacts(prefix)
@@ -72,7 +73,7 @@ function renderContacts(prefix: Prefix): void {
     hostOf(prefix),
     html`
     <div class="contact heads"><span>Title — click to change</span><span>Name</span><span>Email</span></div>
-    ${panes[prefix].map(contact => row(prefix, contact))}
+    ${typedContacts[prefix].map(contact => row(prefix, contact))}
     <div class="row"><button type="button" class="btn sm" data-add>+ Add a manager</button>
       <small class="muted">General Manager, Drive Manager, Fixed Ops Director — whatever this shop actually calls them.</small></div>`,
   )
@@ -80,7 +81,7 @@ function renderContacts(prefix: Prefix): void {
 }
 
 function drawLogins(): void {
-  for (const contact of panes.f_)
+  for (const contact of typedContacts.f_)
     drawLogin(hostOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
 }
 
@@ -88,7 +89,7 @@ const drawLogin = (line: HTMLElement, contact: Typed) => draw(line.querySelector
 
 function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
   const drop = () => {
-    panes[prefix] = panes[prefix].filter(contact => contact.id !== id)
+    typedContacts[prefix] = typedContacts[prefix].filter(contact => contact.id !== id)
     renderContacts(prefix)
   }
   const who = name.trim() || email.trim()
@@ -101,7 +102,7 @@ function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
 }
 
 function add(prefix: Prefix): void {
-  panes[prefix].push({ id: crypto.randomUUID(), role_label: '', name: '', email: '' })
+  typedContacts[prefix].push({ id: crypto.randomUUID(), role_label: '', name: '', email: '' })
   renderContacts(prefix)
   hostOf(prefix).querySelector<HTMLElement>('.contact:nth-last-child(2) input')!.focus()
 }
@@ -109,7 +110,7 @@ function add(prefix: Prefix): void {
 function wire(prefix: Prefix): void {
   const contactAt = (target: EventTarget | null) => {
     const line = (target as Element).closest<HTMLElement>('[data-id]')
-    return { line, contact: panes[prefix].find(({ id }) => id === line?.dataset.id) }
+    return { line, contact: typedContacts[prefix].find(({ id }) => id === line?.dataset.id) }
   }
   hostOf(prefix).addEventListener('input', event => {
     const { line, contact } = contactAt(event.target)

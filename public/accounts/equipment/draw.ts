@@ -28,12 +28,12 @@ function drawTables(): void {
 }
 
 export function renderEquipmentCard(): void {
-  const left = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
+  const returned = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
   const restoreFocus = document.activeElement?.matches('#eqList tr *') && holdFocus()
   $('cardEquip').hidden = false
   draw($('eqSub'), summary(equipment.EQUIP_ROWS))
-  $('eqShow').hidden = !left
-  $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${left})`
+  $('eqShow').hidden = !returned
+  $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${returned})`
   for (const id of heads) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })

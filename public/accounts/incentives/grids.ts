@@ -36,6 +36,7 @@ const figureCell = (text: string, title?: string): Markup =>
 /** The date of somebody's last pay is highlighted after so many days. */
 const LONG_AGO_DAYS = 45
 
+/** What is under a person's name: when they were last paid. */
 export function paidUnder({ id }: Payee): Markup {
   const last = spiff.LAST_PAID.get(id)
   if (!last) return html`<i>not yet paid</i>`
@@ -101,7 +102,7 @@ function heading(column: Column, span: number): Markup {
 }
 
 /** Whether each count has its money beside it. */
-export const isPaired = (group: Counted): boolean => group === 'technician'
+export const hasMoneyBeside = (group: Counted): boolean => group === 'technician'
 
 const groupNames = { advisor: 'advisors', technician: 'technicians' }
 
@@ -109,27 +110,27 @@ export function gridOf(group: Counted, totals: Totals): Markup {
   const [people, columns] = [spiff.PEOPLE[group], spiff.COLS[group]]
   if (!people.length)
     return html`<p class="muted">No ${groupNames[group]} on this account yet — add them on the People card above.</p>`
-  const [pairs, split] = [isPaired(group), isSplit(group)]
+  const [withMoney, split] = [hasMoneyBeside(group), isSplit(group)]
   const names = columns.map(headingOf)
   const cells = (person: Employee, i: number) => {
     const { counts, amounts, cash, total } = totals.rows[i]!
     return html`${columns.map(
       (column, j) =>
         html`${box(countKey(person.id, column.id), `${names[j]} of ${person.name}`)}${
-          pairs && figureCell(earned(counts[j]!, amounts[j]!))
+          withMoney && figureCell(earned(counts[j]!, amounts[j]!))
         }`,
     )}${split && html`${figureCell(orDash(cash), 'Counted into their hand at the shelf')}${figureCell(orDash(total - cash), 'Goes onto their Wisely card through the bank file')}`}${figureCell(money(total))}`
   }
   const ends = split ? ['Cash', 'Card', 'Total'] : ['Total']
   const widths = [
     'var(--who)',
-    columns.length && `repeat(${columns.length}, ${pairs ? 'var(--count) var(--money)' : 'var(--col)'})`,
+    columns.length && `repeat(${columns.length}, ${withMoney ? 'var(--count) var(--money)' : 'var(--col)'})`,
     `repeat(${ends.length}, var(--sum))`,
   ]
-  return html`<table class="${pairs && 'pairs'}" style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
+  return html`<table class="${withMoney && 'pairs'}" style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
     <thead>
-      <tr><th>Name</th>${columns.map(column => heading(column, pairs ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
-      ${pairs && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
+      <tr><th>Name</th>${columns.map(column => heading(column, withMoney ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
+      ${withMoney && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
     </thead>
     <tbody>${people.map((person, i) => rowOf(person, cells(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
     <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => figureCell(text))}</tr></tfoot>
@@ -139,7 +140,7 @@ export function gridOf(group: Counted, totals: Totals): Markup {
 /** The figures under the columns, in their order. */
 export function footOf(group: Counted, { columns, cash, total }: Totals): string[] {
   const below = columns.flatMap(({ count, money: amount }) =>
-    isPaired(group) ? [tidy(count), money(amount)] : [tidy(count)],
+    hasMoneyBeside(group) ? [tidy(count), money(amount)] : [tidy(count)],
   )
   return [...below, ...(isSplit(group) ? [money(cash), money(total - cash)] : []), money(total)]
 }

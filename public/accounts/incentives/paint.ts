@@ -1,7 +1,7 @@
 // Updates the card's figures while somebody types: the person's own row at once, the sums of the grid after a pause.
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { earned, footOf, isPaired, orDash, partsHint, peopleIn, reportNote } from './grids.ts'
+import { earned, footOf, hasMoneyBeside, orDash, partsHint, peopleIn, reportNote } from './grids.ts'
 import { COUNTED, faceOf, spiff, type Counted, type Group, type Line } from './state.ts'
 import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 
@@ -21,7 +21,7 @@ function paintRows(group: Counted, person?: string): void {
   painted.set(group, now)
   const rows = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)?.tBodies[0]?.rows
   if (!rows) return
-  const step = isPaired(group) ? 2 : 1
+  const step = hasMoneyBeside(group) ? 2 : 1
   for (const [i, row] of now.rows.entries()) {
     const before = was?.rows[i]
     if (row === before) continue

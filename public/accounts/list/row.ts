@@ -42,10 +42,10 @@ function listCell(list: string): Markup {
 }
 
 export function rowOf(store: Store, today: string, way: string): Markup {
-  const { id, name, number, kind, isInactive, list } = store
+  const { id, name, accountNo, kind, isInactive, list } = store
   return html`<tr class="click" data-id="${id}">
     <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && ownPill(kind)}</td>
-    <td class="no">${number || (kind ? pill('internal') : gold('needed'))}</td>
+    <td class="no">${accountNo || (kind ? pill('internal') : gold('needed'))}</td>
     <td class="list">${listCell(list)}</td>
     <td class="called">${calledCell(store, today)}</td>
     <td class="resume">${resumeCell(store, way)}</td></tr>`

@@ -12,7 +12,7 @@ export interface Store {
   kind: string | null
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
-  number: string
+  accountNo: string
   list: string
   /** Weeks between calls; 0 for none. */
   weeks: number
@@ -47,7 +47,7 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     isRetired: !!archived_at,
     isInactive: row?.active === false,
     isConfigured: unread ? null : rnConfigured(row),
-    number: row?.account_no ?? unread,
+    accountNo: row?.account_no ?? unread,
     // A dash where the store has a price list, but no price lists could be read.
     list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unread),
     lacksWeeks: !!row && !kind && !weeks,
@@ -68,7 +68,7 @@ export interface Order {
 
 const valueOf: Record<Column, (store: Store) => string> = {
   name: ({ name }) => name,
-  no: ({ number }) => number,
+  no: ({ accountNo }) => accountNo,
   list: ({ list }) => list,
   freq: ({ lastCall }) => lastCall ?? '',
 }
@@ -96,5 +96,5 @@ export const needs = (store: Store, need: Need, today: string): boolean =>
 export function matching(stores: Store[], typed: string): Store[] {
   const sought = typed.trim().toLowerCase()
   const isSought = (text: string) => text.toLowerCase().includes(sought)
-  return sought ? stores.filter(({ name, number }) => isSought(name) || isSought(number)) : stores
+  return sought ? stores.filter(({ name, accountNo }) => isSought(name) || isSought(accountNo)) : stores
 }

@@ -25,6 +25,7 @@ export const setPeople = (people: Person[]): void => {
   EMP = people
 }
 
+/** The people that a save would write: every line that holds anything, also of somebody retired. */
 export const liveEmployees = (): Written[] => liveOf(EMP)
 
 const table = () => client.from('rn_account_employees')

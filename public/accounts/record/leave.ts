@@ -19,11 +19,11 @@ export async function askUnsaved(what: string, save: () => Promise<boolean>, dis
     $('unsavedDiscard').onclick = () => resolve('discard')
     button.onclick = () => resolve('save')
   })
-  let goes = answer === 'discard'
+  let mayLeave = answer === 'discard'
   if (answer === 'save') {
     button.disabled = true
     button.textContent = 'Saving…'
-    goes = await save()
+    mayLeave = await save()
     button.disabled = false
     button.textContent = 'Save'
   }
@@ -32,7 +32,7 @@ export async function askUnsaved(what: string, save: () => Promise<boolean>, dis
   // Closing the dialog takes its entry out of the browser's history. Going elsewhere before that has ended would fail.
   await rnBackLayerLeft()
   rnPaintSaves()
-  return goes
+  return mayLeave
 }
 
 const nameOf = () => page.CURRENT?.name ?? 'this account'
@@ -55,13 +55,13 @@ function discardDetail(): void {
 /** Whether the record may be left. */
 export async function leaveDetail(): Promise<boolean> {
   await savingDone()
-  const goes =
+  const mayLeave =
     (!detailDirty() && !spiffDirty()) ||
     (await askUnsaved(whatIsUnsaved(), saveAll, () => {
       discardDetail()
       page.SPIFF?.discard()
     }))
-  return goes && mayDropSideEdits()
+  return mayLeave && mayDropSideEdits()
 }
 
 async function leaveToList(): Promise<void> {

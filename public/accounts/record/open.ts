@@ -19,14 +19,14 @@ const anchors: Record<string, string> = {
   '#equipment': 'cardEquip',
 }
 
-let opening = 0
+let lastOpened = 0
 
 /** `fromHistory`: the address names the account already. If another one is opened meanwhile, that one shows. */
 export async function openAccount(id: string, fromHistory = false): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  const mine = ++opening
-  const isMine = () => mine === opening && page.CURRENT?.id === id
+  const thisOpened = ++lastOpened
+  const isMine = () => thisOpened === lastOpened && page.CURRENT?.id === id
   page.CURRENT = account
   if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   dropSnapshot()

@@ -14,6 +14,7 @@ import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 
 /** A value of the card that was not taken, because the account has another one; written as its box would show it. */
 export interface Kept {
+  /** The column, and the value. */
   k: string
   v: string
 }
@@ -23,6 +24,7 @@ export interface CardImport {
   /** The open account's name. */
   account: string
   card: Card
+  /** Whether the workbook has a "Set Up Sheet" (`su`), and an "Info Sheet". */
   su: boolean
   info: boolean
   /** The price list that the card's words mean. */

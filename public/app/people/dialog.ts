@@ -169,19 +169,19 @@ async function createLogin(): Promise<void> {
     const group = joining && groupAsked(joining)
     tell('u_msg', 'Creating…', 'busy')
     const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
-    const asked = { ...named, ...(password && { password }), ...place, ...group }
-    const answer = await askAdmin({ action: 'create', email, role, ...asked })
+    const request = { ...named, ...(password && { password }), ...place, ...group }
+    const answer = await askAdmin({ action: 'create', email, role, ...request })
     await refreshPeople()
-    const made = onFile()
+    const created = onFile()
     // After an error: if the login exists now, did not before, and is as it was asked for, only the answer was lost.
     const isAsAsked = Object.entries({ role, ...place }).every(
-      ([column, value]) => made?.[column as keyof Person] === value,
+      ([column, value]) => created?.[column as keyof Person] === value,
     )
-    const isLost = answer.error && made && !before && isAsAsked
+    const isLost = answer.error && created && !before && isAsAsked
     // The login gets its other stores last. If they are missing, the login is deleted, so that the next press creates it with all of them.
-    const isHalf = isLost && group && (await readOverseen({ p_person: made.id }))?.length === 0
+    const isHalf = isLost && group && (await readOverseen({ p_person: created.id }))?.length === 0
     if (isHalf) {
-      const back = await askAdmin({ action: 'delete', userId: made.id })
+      const back = await askAdmin({ action: 'delete', userId: created.id })
       await refreshPeople()
       if (back.error) answer.error = 'The login was created without its other stores. Delete it, then add it again.'
     }
@@ -192,14 +192,14 @@ async function createLogin(): Promise<void> {
       return readJoined()
     }
     const note = joining && group ? joinedWords(joining, group) : ''
-    if (made) openUserDialog(made.id)
+    if (created) openUserDialog(created.id)
     else markClean('u_new')
     if (isLost) {
       const next = 'Press Set new password for another one.'
       return tell('u_msg', `Created, but its password was lost on the way.${note} ${next}`, 'ok')
     }
     const set = passwordSet(answer, password, ' — write it down now, it is not shown again.')
-    const another = made && ' To hand over a different one, type it in New password and press Set new password.'
+    const another = created && ' To hand over a different one, type it in New password and press Set new password.'
     tell('u_msg', html`Created. Password: ${set}${note}${another}`, 'ok')
   })
 }

@@ -122,17 +122,20 @@ export async function sayExpensesLeft(): Promise<void> {
       continue
     }
     const { weeks, cash, shut, is_run } = data as unknown as StillOwed
-    const left = [
+    const owedWords = [
       ...weeks.map(({ week_ending, amount }) => `${money(amount)} for the week ending ${usDate(week_ending)}`),
       ...(cash ? [`${money(cash)} that was paid out in tokens`] : []),
     ]
-    if (!left.length) continue
+    if (!owedWords.length) continue
     const barred = people.filter(({ id }) => shut.includes(id))
     const names = withAnd((barred.length ? barred : people).map(({ name }) => name))
     const next = barred.length
       ? `${names} can’t open it any more. Turn it in for them${is_run ? ', or have whoever runs the territory now do so' : ''}.`
       : `${names} can still turn it in${is_run ? ', or whoever runs the territory now' : ''}.`
-    await rnSay(`Expenses are left on the check-in of ${place}`, `${withAnd(left)}: saved, but not turned in. ${next}`)
+    await rnSay(
+      `Expenses are left on the check-in of ${place}`,
+      `${withAnd(owedWords)}: saved, but not turned in. ${next}`,
+    )
   }
 }
 

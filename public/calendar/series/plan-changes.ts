@@ -37,6 +37,7 @@ export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
 }
 
 export interface PlanChanges {
+  /** The calls to write, and those to delete. */
   add: { account: Account; day: string }[]
   drop: Call[]
   /** Calls that were moved by hand and are back on the day that the series wants. They no longer need their pin. */

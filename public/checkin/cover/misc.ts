@@ -7,19 +7,19 @@ import { inBox } from './boxes.ts'
 import { fieldsOf, hasTyped, isBlank, knownNow, merged, wordsOf } from './receipts.ts'
 import { retotal } from './totals.ts'
 
-const known = new Map<string, string>()
+const savedWords = new Map<string, string>()
 
-export const miscTyped = (): boolean => hasTyped(page.MISC, known)
+export const miscTyped = (): boolean => hasTyped(page.MISC, savedWords)
 
 /** The ids of receipts that this page has read or saved, and that were removed since. */
-const removedIds = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
+const removedIds = (kept: Misc[]): string[] => [...savedWords.keys()].filter(id => !kept.some(line => line.id === id))
 
 const columnsOf = ({ description, amount }: Omit<Misc, 'id'>) => ({ description: description.trim() || null, amount })
 
 /** The receipts as `saveRows` takes them, with those that were removed. */
 export const receiptRows = (lines: Misc[]) => {
   const knownOf = (id: string) => {
-    const fields = fieldsOf(known.get(id))
+    const fields = fieldsOf(savedWords.get(id))
     return fields && columnsOf(fields)
   }
   return [
@@ -30,13 +30,13 @@ export const receiptRows = (lines: Misc[]) => {
 
 /** Called after a save. `kept`: the receipts that are on file now. `blank`: lines without text or amount, which are dropped. */
 export function noteSaved(kept: Misc[], blank: Misc[]): void {
-  known.clear()
-  for (const line of kept) known.set(line.id, wordsOf(line))
+  savedWords.clear()
+  for (const line of kept) savedWords.set(line.id, wordsOf(line))
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
 }
 
 export function forgetMisc(): void {
-  known.clear()
+  savedWords.clear()
   page.MISC = []
 }
 
@@ -46,10 +46,10 @@ export function fillMisc(): void {
     description: description ?? '',
     amount: amount === null ? null : Number(amount),
   }))
-  const seen = knownNow(stored, page.MISC, known)
-  page.MISC = merged(stored, page.MISC, known)
-  known.clear()
-  for (const [id, words] of seen) known.set(id, words)
+  const seen = knownNow(stored, page.MISC, savedWords)
+  page.MISC = merged(stored, page.MISC, savedWords)
+  savedWords.clear()
+  for (const [id, words] of seen) savedWords.set(id, words)
   drawMisc()
 }
 

@@ -5,6 +5,7 @@ import { totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { PeriodReading } from '../period/reading.ts'
 
+/** `val`: what the goods are worth. `inc`: the incentive on the slip's lines. */
 export interface OemRow extends Placed {
   id: string
   no: string

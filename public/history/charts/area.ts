@@ -12,6 +12,7 @@ let drawn = 0
 
 interface Years {
   year: number
+  /** Month by month: this year, and the year before. */
   cur: readonly number[]
   prev: readonly number[]
   /** How many months of the year are drawn. */

@@ -10,6 +10,7 @@ export function say(line: Markup | string, cls?: Tone): void {
   log.scrollTop = log.scrollHeight
 }
 
+/** Shows how far the import is, in percent. */
 export function prog(pct: number): void {
   $('progress').hidden = false
   $<HTMLProgressElement>('progress').value = pct

@@ -44,6 +44,7 @@ export interface Product {
   components: Component[]
 }
 
+/** A part on a price list: its spiffs for advisors and technicians, and its price. */
 export interface Member {
   advi: CellValue<number>
   tech: CellValue<number>

@@ -33,14 +33,14 @@ async function delDoc(doc: Doc): Promise<void> {
     : doc.signed_on_paper
       ? ' The note that it was signed on paper goes with it.'
       : ''
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     `Delete this draft ${rnKindWord(doc.kind)}?\n\nIt was never submitted — nothing has moved, and no record is kept.${ink}${
       taken && ` So does ${taken} taken at signing — it comes off the check-in.`
     }${
       moved && ` ${capital(moved)} stays on the check-in: it was taken on the void document before this one.`
     } This cannot be undone.`,
   )
-  if (!goes) return
+  if (!isAgreed) return
   const why = await acting(() => clear(doc))
   if (why === CHANGED) {
     await again(doc)

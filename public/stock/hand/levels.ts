@@ -88,7 +88,7 @@ async function setAll(): Promise<void> {
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
   if (!aboard.length) return
   const alreadySet = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     [
       'Set the stock levels from what is on board?',
       `${counted(aboard.length, 'part')} with stock: each one's stock level becomes today's on-hand quantity${
@@ -98,7 +98,7 @@ async function setAll(): Promise<void> {
     ].join('\n\n'),
     { ok: 'Set the stock levels', isCostly: alreadySet > 0 },
   )
-  if (!goes) return
+  if (!isAgreed) return
   const rows = aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand))
   const answer = await saveRows(client, 'rn_van_par', rows, sayValue, 'Press again to set yours.')
   const problem = refusal(answer, 0)

@@ -82,7 +82,7 @@ function outcome(
   others: boolean,
 ): string {
   const day = weekDay(through)
-  const said = added
+  const words = added
     ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${
         again ? `, ${again} re-suggested` : ''
       }${kept ? `, ${kept} of yours left alone` : ''}.`
@@ -96,14 +96,14 @@ function outcome(
         covered ? `, ${covered} already covered by it${others ? ' or by another ticket' : ''}` : ''
       }.`
     : ''
-  return said + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
+  return words + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
 }
 
-let asked = 0
+let lastRequest = 0
 
 /** Changes the ticket in one go, once everything is known: somebody may be typing in it. */
 export async function suggestLoad(): Promise<void> {
-  const [mine, load] = [++asked, page.LOAD]
+  const [request, load] = [++lastRequest, page.LOAD]
   const button = $<HTMLButtonElement>('loadSuggest')
   button.disabled = true
   tell('loadMsg', 'Working it out…', 'busy')
@@ -119,7 +119,7 @@ export async function suggestLoad(): Promise<void> {
       ...(load?.id && { p_ticket: load.id }),
     }),
   ])
-  if (mine !== asked) return
+  if (request !== lastRequest) return
   button.disabled = false
   if (page.LOAD !== load || load?.mode !== 'build') return
   if (error) return tell('loadMsg', `Could not suggest: ${error.message}`)

@@ -64,7 +64,7 @@ export interface Chosen {
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
   draft?: VisitJob | null
-  copyAt: number | true | null
+  copiedAt: number | true | null
   merged: Merged | null
   isLive: boolean
   refused?: string | null
@@ -102,11 +102,11 @@ export async function choose(
   if (startsNew) {
     const typed = !fromHistory && draftOf(account.id)
     if (typed && !(await mayLoseDraft(typed, 'Start new', account))) return null
-    return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
+    return { call: null, copiedAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   }
   const older = calls.slice(1).find(call => call.visit.id === resumes)
   const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
-  if (!newest && refused) return { call: null, copyAt: copiedAt, merged: null, isLive, refused }
+  if (!newest && refused) return { call: null, copiedAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
   const draftCall = draft && calls.find(call => isOf(draft, call.visit))
   if (older && draftCall && draftCall !== older) {
@@ -117,7 +117,7 @@ export async function choose(
   const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
   if (fromHistory || visit || older || calls.length + Number(isNew) < 2) {
     const call = isNew ? null : newest
-    return { call, draft: draftFor(call), copyAt: copiedAt, merged: null, isLive }
+    return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
   // The loading bar stops while the rep is asked.
   rnBarFinish()
@@ -131,5 +131,5 @@ export async function choose(
   // After a merge, the list is read again: it still has the calls that are gone, and so would the columns of past calls.
   if (merged) await loadList()
   const call = answer === 'new' || merged?.allGone ? null : newest
-  return { call, draft: draftFor(call), copyAt: copiedAt, merged, isLive, isAnew: !call }
+  return { call, draft: draftFor(call), copiedAt, merged, isLive, isAnew: !call }
 }

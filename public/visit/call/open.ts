@@ -117,12 +117,12 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
 /** Says above the sheet what the rep has to know of it: unsaved work that is back, calls that the server may have, and what became of a merge. */
 function sayOpened(
   account: Account,
-  { call, copyAt, merged, isLive: hasSignal }: Chosen,
+  { call, copiedAt, merged, isLive: hasSignal }: Chosen,
   { startsNew }: OpenOptions,
   restored: Restored | null,
 ): void {
   if (restored) sayRestored(restored, () => void openAccount(account.id, { fromHistory: true, startsNew: true }))
-  else if (!call && !startsNew && !hasSignal && !copyAt) sayCallMissing(account)
+  else if (!call && !startsNew && !hasSignal && !copiedAt) sayCallMissing(account)
   if (!merged) return
   if (!restored) return tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
   $('sheetMsg').append(` ${merged.words}`)
@@ -158,7 +158,7 @@ function fillSheet(
 }
 
 /** Puts the call onto `page`: a saved one with its lines, or a new one with an empty line for each part on the shelf. */
-function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
+function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
   // `heard_until` tells up to when the orders of a call take turned-down goods into account. A new call has it from its draft, because all its orders
   // are from there.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
@@ -169,7 +169,7 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
     VISIT: visit,
     LINES: lines,
     READONLY: false,
-    OPEN_FROM_COPY: copyAt,
+    OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
     // Without arrived goods that this device has sold to the store since.
     ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
@@ -179,7 +179,7 @@ function keepCall(account: Account, { call, draft, copyAt, isAnew }: Chosen, rea
   })
   // The call and its lines came with two answers. If somebody has saved the call in between, the two don't belong together.
   const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
-  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copyAt && isKnown && isWhole())
+  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copiedAt && isKnown && isWhole())
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
   // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date. A save sends that as a change.
   if (call && visit.source === 'app' && visit.visited_by === null)

@@ -161,14 +161,14 @@ async function clear(i: number): Promise<void> {
 async function submit(i: number): Promise<void> {
   const doc = heldDoc(i)!
   const total = doc.head.kind === 'oem' ? '' : `, ${usd(heldTotal(doc))}`
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     [
       `Submit this ${heldLabel(doc.head).toLowerCase()}?`,
       `${counted(doc.lines.length, 'line')}${total}, signed by ${doc.ink?.received_by || 'the signer'}.`,
       "It is committed once it is sent — the van's stock moves then.",
     ].join('\n\n'),
   )
-  if (!goes) return
+  if (!isAgreed) return
   const why = await changeHeld(i, {
     submit: {
       status: 'signed',

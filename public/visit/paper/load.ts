@@ -85,7 +85,7 @@ export function keepPaper({ docs, paperByLine, billed, isKnown }: CallPaper): vo
   assign(page, { PAPER: docs, PAPERBY: paperByLine, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
 }
 
-let asked = 0
+let lastRequest = 0
 /** The latest reading whose answer is on `page`. */
 let latestShown = 0
 
@@ -95,11 +95,11 @@ let latestShown = 0
  */
 export async function loadPaper(): Promise<string | null> {
   const visit = page.VISIT
-  const mine = ++asked
+  const request = ++lastRequest
   const paper = await readPaper(visit?.id ?? null)
-  if (page.VISIT !== visit || mine < latestShown) return paper.error
+  if (page.VISIT !== visit || request < latestShown) return paper.error
   if (!paper.error) {
-    latestShown = mine
+    latestShown = request
     keepPaper(paper)
   }
   await changed('paper')

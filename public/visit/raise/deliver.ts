@@ -59,7 +59,7 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
   if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
     const isDraft = own.some(({ status }) => status === 'draft')
-    const goes = await rnConfirm(
+    const isAgreed = await rnConfirm(
       [
         isDraft
           ? 'Send the paper already raised on this call to the warehouse?'
@@ -71,11 +71,11 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
         .filter(Boolean)
         .join('\n\n'),
     )
-    if (goes) return
+    if (isAgreed) return
     throw declined()
   }
   const isTwo = oem > 0 && product > 0
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     [
       `Submit ${counted(going.length, 'line')} for delivery?`,
       isTwo
@@ -92,5 +92,5 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
       .join('\n\n'),
     { ok: 'Yes' },
   )
-  if (!goes) throw declined()
+  if (!isAgreed) throw declined()
 }

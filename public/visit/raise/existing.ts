@@ -15,7 +15,7 @@ const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a cre
 
 async function askForAnother(docs: Paper[]): Promise<void> {
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     [
       'This call has already been invoiced:',
       docs.map(doc => `${docWords(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
@@ -31,7 +31,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
     ].join('\n\n'),
     { ok: 'Generate new invoice', cancel: 'Keep them', isCostly: true },
   )
-  if (!goes) throw declined()
+  if (!isAgreed) throw declined()
 }
 
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
@@ -42,7 +42,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
       : several
         ? 'Finish the first of them, or void it if this call is being redone, then come back for the other.'
         : 'Finish it, or void it if this call is being redone.'
-  const goes = await rnConfirm(
+  const isAgreed = await rnConfirm(
     [
       `This call has ${counted(open.length, 'document')} still open:`,
       open.map(doc => `  ${docWords(doc)} — ${doc.status}`).join('\n'),
@@ -53,7 +53,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
       .join('\n\n'),
     { ok: several ? 'Open the first' : 'Open it', cancel: 'Stay here' },
   )
-  if (goes) {
+  if (isAgreed) {
     goToDoc(first.id)
     throw alreadyTold()
   }

@@ -18,19 +18,19 @@ const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
 
 /** `open`: the unfinished documents. The one to show comes first. */
 export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
-  const going = forDelivery ? open.filter(isToSend) : []
+  const toSend = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
-  const docs = open.map(doc => ({ head: { id: doc.id, ...(going.includes(doc) && toWarehouse) } }))
+  const docs = open.map(doc => ({ head: { id: doc.id, ...(toSend.includes(doc) && toWarehouse) } }))
   const raise = { paperOf: () => docs, beside: [], requests }
   const saved = await persist('open', 'sheetMsg', { noReload: true, raise })
   // This always throws: a delivery can't be submitted without signal.
   if (saved?.isHeld && forDelivery) await raiseOffline(true)
   if (!saved?.raised) throw alreadyTold()
   const { raised } = saved
-  const names = going.map(rnDocTitle).join(' and ')
+  const names = toSend.map(rnDocTitle).join(' and ')
   if (raised.refused)
     throw refuse(`The sheet is saved, but ${names} could not be sent to the warehouse: ${raised.refused.why}`)
-  const changed = going.find(({ id }) => !raised.docs?.some(doc => doc.id === id && doc.sent))
+  const changed = toSend.find(({ id }) => !raised.docs?.some(doc => doc.id === id && doc.sent))
   if (changed)
     throw refuse(
       `${rnDocTitle(changed)} changed while this was open, so it was not sent. Reopen the call and try again.`,

@@ -62,7 +62,7 @@ function arrivalLine(line: Line): Markup | null {
   // Some may be in the warehouse, and some on the van.
   const there = arrival.all.filter(one => !one.invoice_id && !whoHandsOver(one).rep)
   const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
-  const goes = !here
+  const whereItIs = !here
     ? 'not on this van yet'
     : there.length === arrival.all.length
       ? 'in the warehouse, goes out with the delivery'
@@ -71,7 +71,7 @@ function arrivalLine(line: Line): Markup | null {
         : !arrival.invoice_id && !whoHandsOver(arrival).driver && isDriven() && isSpecial(line)
           ? 'on the van, goes on your own invoice'
           : 'goes on this invoice'
-  return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${goes}</span>
+  return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${whereItIs}</span>
     ${here && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
       !page.READONLY &&

@@ -56,14 +56,14 @@ async function turnDownLine(line: Line): Promise<void> {
   } else redrawRows()
   const itsLines = page.LINES.filter(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
   const units = () => toThousandth(itsLines.reduce((sum, { ordered }) => sum + Math.max(0, ordered ?? 0), 0))
-  const stood = units()
+  const before = units()
   takeOffOrder(arrival.all, setOrder)
   // From here on the sheet counts as changed, so that the same order, typed again, is saved as a new one.
   markSheetSaved('turned down')
   // A part that vans carry follows its count again. A special order stays off.
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
   const left = units()
-  if (left === stood) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
+  if (left === before) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
   const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
   lastMessage =
     turndown.status === 'approved'

@@ -29,7 +29,7 @@ export function order(i: number, qty: number): void {
   redrawSum(i)
 }
 
-function left(i: number, box: HTMLInputElement): void {
+function onDone(i: number, box: HTMLInputElement): void {
   const line = page.LINES[i]!
   if (line.ordered === 0) return dropSumRow(i)
   const typed = line.ordered
@@ -46,7 +46,7 @@ export function wireSummaryRows(): void {
   const rows = $('sumRows')
   const at = (target: EventTarget | null) =>
     Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  wireGridKeys(rows, { onDone: box => left(at(box), box) })
+  wireGridKeys(rows, { onDone: box => onDone(at(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = at(target)
     assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })

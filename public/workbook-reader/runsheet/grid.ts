@@ -48,13 +48,13 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
   const before = Array.from({ length: first - 1 }, (_, i) => i + 1)
   const headed = (name: RegExp) => before.find(column => name.test(cell(rows, heads, column)))
   const below = rows.slice(heads)
-  const most = (usual: number, count: (column: number) => number) =>
+  const columnWithMost = (usual: number, count: (column: number) => number) =>
     before.reduce((best, each) => (count(each) > count(best) ? each : best), usual)
 
   const ending = headed(/^(week|w\s*\/\s*e)/i)
   const weeks = (column: number) => below.filter(row => serialIn(row[column - 1])).length
   // The second column goes first, where the template has the weeks. The calls' own dates may be whole, too, and there may be more of them.
-  const week = ending ?? (weeks(2) ? 2 : most(2, weeks))
+  const week = ending ?? (weeks(2) ? 2 : columnWithMost(2, weeks))
 
   const dated = (from: number) =>
     below.filter(row => {
@@ -63,7 +63,7 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
       // Only likely years count: the counts beside the dates would often pass for a day and a year.
       return !!date && date >= '2015' && date < '2065'
     }).length
-  const from = most(Math.max(1, Math.min(4, first - 3)), dated)
+  const from = columnWithMost(Math.max(1, Math.min(4, first - 3)), dated)
   const labels = [headed(/^month$/i), headed(/^day$/i), headed(/^year$/i)].filter(column => column !== undefined)
   const [month, day, year] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [number, number, number]
 

@@ -10,7 +10,7 @@ import { offerPlaces, originIn, rememberPlace } from '../places.ts'
 import { equipDistributor, equipFillCost, listsFor, whyUnpriced } from '../prices.ts'
 import { equipment, type Machine } from '../state.ts'
 import { isLent, placeNames } from '../words.ts'
-import { paperOf, showPaper } from './sheet.ts'
+import { papersOf, showPaper } from './sheet.ts'
 
 const say = (words: string, tone?: 'busy') => tell('agreeMsg', words, tone)
 const rows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
@@ -194,7 +194,7 @@ async function raiseAgreement(): Promise<void> {
   const fresh = on.filter(({ id }) => machines.some(machine => machine.id === id))
   const off = done.stock.length > 0 ? ` ${fresh.length} off the ${placeNames(done.stock)}.` : ''
   eqSay(`Agreement raised for ${counted(on.length, 'machine')}.${off}`, 'ok')
-  const raised = paperOf('agreement').find(({ id }) => id === agreement)
+  const raised = papersOf('agreement').find(({ id }) => id === agreement)
   if (raised) await showPaper('agreement', raised)
 }
 

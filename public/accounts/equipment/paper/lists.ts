@@ -1,6 +1,6 @@
 // The store's loan agreements and return receipts, newest first, below the tables of machines.
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
-import { isInked, machinesOn, paperOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
+import { isInked, machinesOn, papersOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
 
 const machinesIn = (kind: Kind, paper: MachinePaper) => machinesOn(kind, paper).length + undoneOn(paper).length
 
@@ -16,7 +16,7 @@ function row(kind: Kind, paper: MachinePaper): Markup {
 
 const list = (kind: Kind, heading: string) => {
   // Leaves out an agreement or receipt that lost its machines before anybody signed or printed it.
-  const papers = paperOf(kind).filter(paper => machinesIn(kind, paper) || isInked(paper) || paper.printed_at)
+  const papers = papersOf(kind).filter(paper => machinesIn(kind, paper) || isInked(paper) || paper.printed_at)
   return html`${
     papers.length > 0 &&
     html`<h3>${heading} (${papers.length})</h3><ul class="lines">${papers.map(paper => row(kind, paper))}</ul>`
@@ -35,7 +35,7 @@ export function wireLists(): void {
   ] as const)
     $(id).addEventListener('click', event => {
       const pressed = (event.target as Element).closest<HTMLElement>('[data-paper]')
-      const paper = paperOf(kind).find(({ id: one }) => one === pressed?.dataset.paper)
+      const paper = papersOf(kind).find(({ id: one }) => one === pressed?.dataset.paper)
       if (paper) void showPaper(kind, paper)
     })
 }

@@ -9,7 +9,7 @@ import { backOnStockWords, wrongReturn } from '../machine.ts'
 import { equipment, machineWith, type Machine } from '../state.ts'
 import { isLent } from '../words.ts'
 import { details } from './agreement.ts'
-import { paperOf, showPaper } from './sheet.ts'
+import { papersOf, showPaper } from './sheet.ts'
 
 const RET_CONDITIONS = {
   excellent: 'Excellent',
@@ -100,7 +100,7 @@ async function raiseReturn(): Promise<void> {
   noteSent('receipts', null)
   closeModal('mReturn')
   eqSay(`${counted(machines.length, 'machine')} collected.${backOnStockWords(done.stock)}`, 'ok')
-  const raised = paperOf('return').find(({ id }) => id === receipt)
+  const raised = papersOf('return').find(({ id }) => id === receipt)
   if (raised) await showPaper('return', raised)
 }
 

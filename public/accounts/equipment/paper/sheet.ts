@@ -17,7 +17,7 @@ export const showing = {
 }
 
 export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
-export const paperOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
+export const papersOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
 
 /** The machines on an agreement or receipt. An unsigned agreement leaves out those that have been returned: nobody signs for them as lent. */
 export const machinesOn = (kind: Kind, paper: MachinePaper): Machine[] =>
@@ -63,7 +63,7 @@ function closePaper(): void {
 
 /** Puts an agreement or receipt, as it was just saved, in the place of the old one. */
 export async function replacePaper(kind: Kind, saved: MachinePaper): Promise<void> {
-  const list = paperOf(kind)
+  const list = papersOf(kind)
   const place = list.findIndex(({ id }) => id === saved.id)
   if (place >= 0) list[place] = saved
   await changed('register')

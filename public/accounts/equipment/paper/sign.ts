@@ -9,7 +9,7 @@ import { takeRegister, type Machine, type Register } from '../state.ts'
 import {
   isInked,
   machinesOn,
-  paperOf,
+  papersOf,
   replacePaper,
   showing,
   showPaper,
@@ -84,7 +84,7 @@ async function write(signing: Signing, ink: object): Promise<string | null> {
   const { signed, ...register } = data as unknown as Register & { signed: boolean }
   await takeRegister(paper.account_id, register)
   close()
-  const stands = paperOf(kind).find(({ id }) => id === paper.id)!
+  const stands = papersOf(kind).find(({ id }) => id === paper.id)!
   const changed = 'This has changed since it was opened. Read it again before anybody signs — nothing was saved.'
   await showPaper(kind, stands, signed ? `${nameOf[kind]} signed.` : '')
   if (signed) eqSay(`${nameOf[kind]} signed.`, 'ok')
@@ -140,7 +140,7 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
       `Whether it was cleared is not known yet: ${now.error?.message}. Look again when you are back in signal.`,
     )
   await takeRegister(paper.account_id, now.data)
-  const stands = paperOf(kind).find(({ id }) => id === paper.id)
+  const stands = papersOf(kind).find(({ id }) => id === paper.id)
   if (stands) await showPaper(kind, stands)
   if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed since you opened it.')
 }

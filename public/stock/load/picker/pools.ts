@@ -124,15 +124,15 @@ async function readComing(through: string) {
   return { stores, driven, first, shelves, error }
 }
 
-let asked = 0
+let lastRequest = 0
 
 export async function loadComing(): Promise<void> {
   const through = throughDay()
-  const mine = ++asked
+  const request = ++lastRequest
   if (COMING?.through === through) return
   tell('lpMsg', 'Reading the calendar…', 'busy')
   const { stores, driven, first, shelves, error } = await readComing(through)
-  if (mine !== asked) return
+  if (request !== lastRequest) return
   if (error) {
     COMING = null
     return tell('lpMsg', `Could not read the calendar: ${error.message}`)
