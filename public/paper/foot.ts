@@ -1,7 +1,7 @@
 // The totals below the lines, and what was paid.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine } from './document.ts'
-import type { Face } from './faces.ts'
+import type { SheetKind } from './sheet-kinds.ts'
 import { figure, rnpMoney, rnpPayWord } from './words.ts'
 
 const row = (label: string, amount: number) =>
@@ -9,7 +9,7 @@ const row = (label: string, amount: number) =>
 
 const totals = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
 
-export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: Face): Markup | false {
+export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: SheetKind): Markup | false {
   // A machine that comes back is not billed.
   if (!isPriced || name === 'return') return false
   const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign

@@ -1,7 +1,7 @@
 // Draws the lines of a document. Each kind of document has its own columns.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperLine } from './document.ts'
-import type { Face } from './faces.ts'
+import type { SheetKind } from './sheet-kinds.ts'
 import { gap, mono } from './letterhead.ts'
 import { figure, rnpDate, rnpMoney } from './words.ts'
 
@@ -15,7 +15,7 @@ const faint = (words: string) => html`<span class="faint">${words}</span>`
 const partNumber: Column['cell'] = ({ part_no }) => mono(part_no)
 const isGiven = (value: unknown) => value !== null && value !== undefined && value !== ''
 
-function goodsColumns({ isPriced, sign }: Face): Column[] {
+function goodsColumns({ isPriced, sign }: SheetKind): Column[] {
   const columns: Column[] = [
     { heading: 'Item Number', cell: partNumber },
     { heading: '', cell: described },
@@ -61,7 +61,7 @@ const cost: Column = {
   cell: ({ amount }) => (isGiven(amount) ? rnpMoney(amount) : gap('no cost')),
 }
 
-const loanColumns = ({ isPriced }: Face): Column[] => [
+const loanColumns = ({ isPriced }: SheetKind): Column[] => [
   ...machineColumns,
   { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
   ...(isPriced ? [cost] : []),
@@ -92,11 +92,11 @@ function fittings({ fittings_complete: complete, fittings_missing: missing }: Pa
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 /** `name`: the heading of the table on each further sheet. */
-export function linesTable(lines: PaperLine[], face: Face, name: unknown): Markup {
+export function linesTable(lines: PaperLine[], kind: SheetKind, name: unknown): Markup {
   const columns =
-    face.name === 'agreement' ? loanColumns(face) : face.name === 'return' ? returnColumns : goodsColumns(face)
+    kind.name === 'agreement' ? loanColumns(kind) : kind.name === 'return' ? returnColumns : goodsColumns(kind)
   const rows =
-    face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
+    kind.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
   const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`
   return html`<table class="lines">
     <thead>
@@ -110,11 +110,11 @@ export function linesTable(lines: PaperLine[], face: Face, name: unknown): Marku
           )
         : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`
     }</tbody>
-    ${rows.length > 0 && columns.some(({ heading }) => heading === 'Quantity') && totalQty(rows, face, columns.length)}
+    ${rows.length > 0 && columns.some(({ heading }) => heading === 'Quantity') && totalQty(rows, kind, columns.length)}
   </table>`
 }
 
-function totalQty(lines: PaperLine[], { sign }: Face, width: number): Markup {
+function totalQty(lines: PaperLine[], { sign }: SheetKind, width: number): Markup {
   const total = Number(lines.reduce((sum, { qty }) => sum + figure(qty), 0).toFixed(2)) * sign
   return html`<tfoot><tr><td colspan="3" class="num"><b>Total Qty:</b></td><td class="num"><b>${total}</b></td>${
     width > 4 && html`<td colspan="${width - 4}"></td>`

@@ -2,7 +2,7 @@
 import { rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine, PaperOptions } from './document.ts'
-import { faceOf, isEquipment, type Face } from './faces.ts'
+import { isEquipment, sheetKindOf, type SheetKind } from './sheet-kinds.ts'
 import { moneyFoot } from './foot.ts'
 import { cityLine, framed, mono, party, type Head, type Letterhead } from './letterhead.ts'
 import { linesTable } from './lines.ts'
@@ -11,24 +11,24 @@ import { terms } from './terms.ts'
 import { rnpDate } from './words.ts'
 
 export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, opts: PaperOptions): Markup {
-  const face = faceOf(inv, opts)
-  const smallPrint = terms(inv, face, dist, opts)
-  const sign = face.name !== 'order' && signBlock(inv, face, dist)
+  const kind = sheetKindOf(inv, opts)
+  const smallPrint = terms(inv, kind, dist, opts)
+  const sign = kind.name !== 'order' && signBlock(inv, kind, dist)
   const name = [inv.document_no || rnpDate(rnPaperDate(inv)), inv.bill_to_name, 'continued'].filter(Boolean)
   return framed(
     {
-      title: face.title,
+      title: kind.title,
       supplier:
         inv.kind === 'oem' && !!dist.supplier_no && html`<div class="supplier">SUPPLIER # ${dist.supplier_no}</div>`,
-      fields: fieldsOf(inv, face, opts),
-      parties: partiesOf(inv, face),
+      fields: fieldsOf(inv, kind, opts),
+      parties: partiesOf(inv, kind),
     },
     dist,
     html`
-    ${linesTable(lines, face, html`<b>${face.title}</b> ${name.join(' · ')}`)}
-    ${moneyFoot(inv, lines, face)}
-    ${inv.notes && face.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
-    ${isEquipment(face) ? [smallPrint, sign] : [sign, smallPrint]}`,
+    ${linesTable(lines, kind, html`<b>${kind.title}</b> ${name.join(' · ')}`)}
+    ${moneyFoot(inv, lines, kind)}
+    ${inv.notes && kind.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
+    ${isEquipment(kind) ? [smallPrint, sign] : [sign, smallPrint]}`,
   )
 }
 
@@ -36,7 +36,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
 export const rnPaperDate = ({ status, delivered_at, voided_at, doc_date }: PaperDocument): string =>
   status === 'ordered' && !delivered_at && !voided_at ? rnToday() : (doc_date ?? '')
 
-function fieldsOf(inv: PaperDocument, { name }: Face, { order }: PaperOptions): Head['fields'] {
+function fieldsOf(inv: PaperDocument, { name }: SheetKind, { order }: PaperOptions): Head['fields'] {
   const day = rnpDate(rnPaperDate(inv))
   const customer = mono(inv.customer_no, 'not recorded')
   switch (name) {
@@ -67,14 +67,14 @@ function fieldsOf(inv: PaperDocument, { name }: Face, { order }: PaperOptions): 
   }
 }
 
-function partiesOf(inv: PaperDocument, face: Face): Markup[] {
+function partiesOf(inv: PaperDocument, kind: SheetKind): Markup[] {
   const payer = [
     inv.bill_to_name,
     inv.bill_to_address,
     cityLine(inv.bill_to_city, inv.bill_to_state, inv.bill_to_postal_code),
   ]
   // An agreement or return names one party only: the shop that signs for the machines.
-  if (isEquipment(face)) return [party(face.name === 'agreement' ? 'Equipment placed with' : 'Collected from', payer)]
+  if (isEquipment(kind)) return [party(kind.name === 'agreement' ? 'Equipment placed with' : 'Collected from', payer)]
   const store = [
     inv.ship_to_name,
     inv.ship_to_address,

@@ -2,7 +2,7 @@
 import { rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument } from './document.ts'
-import { isEquipment, type Face } from './faces.ts'
+import { isEquipment, type SheetKind } from './sheet-kinds.ts'
 import { gap, legalName, type Letterhead } from './letterhead.ts'
 import { rnpDate } from './words.ts'
 
@@ -11,9 +11,9 @@ const rule = html`<span class="rule"></span>`
 const ink = (signature: string) => html`<img class="sigimg" src="${signature}" alt="signature">`
 const onFile = ({ signed_on_paper }: PaperDocument) => signed_on_paper && html` <small>(signed copy on file)</small>`
 
-export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Markup =>
-  isEquipment(face)
-    ? bothSides(inv, face, dist)
+export const signBlock = (inv: PaperDocument, kind: SheetKind, dist: Letterhead): Markup =>
+  isEquipment(kind)
+    ? bothSides(inv, kind, dist)
     : html`
   <div class="sign">
     <div>Received by: ${inv.received_by}${inv.signature && ink(inv.signature)}${onFile(inv)}</div>
@@ -22,7 +22,7 @@ export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Mar
   </div>`
 
 /** Papers on machines are signed by both sides. The distributor signs with a pen, so there is only a line for that. */
-function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup {
+function bothSides(inv: PaperDocument, { name }: SheetKind, dist: Letterhead): Markup {
   const isLoan = name === 'agreement'
   return html`<div class="sign both">
     <div>

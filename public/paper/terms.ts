@@ -1,12 +1,12 @@
 // The small print at the foot of a sheet.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperOptions } from './document.ts'
-import type { Face } from './faces.ts'
+import type { SheetKind } from './sheet-kinds.ts'
 import { gap, legalName, type Letterhead } from './letterhead.ts'
 
 export function terms(
   inv: PaperDocument,
-  { name, title }: Face,
+  { name, title }: SheetKind,
   dist: Letterhead,
   { order }: PaperOptions,
 ): Markup | false {

@@ -62,7 +62,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
     }
     const before = calls.slice(0, i).map(dayOf).findLast(Boolean) ?? ''
     // Below the next free row, what somebody has typed is no call yet.
-    const after = calls.slice(i).map(dayOf).find(Boolean) ?? (row < grid.free[0]! ? '9999' : '')
+    const after = calls.slice(i).map(dayOf).find(Boolean) ?? (row < grid.freeRows[0]! ? '9999' : '')
     if (!(week ? unread || isWrittenOn(sheet, row, grid) : after)) continue
     grid.calls.push({
       iso: week ?? (before || after),

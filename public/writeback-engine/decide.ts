@@ -69,7 +69,7 @@ export function decide(
   const toWrite = own.filter(v => !held.some(each => each.v === v))
   const newOnes = newColumns(toWrite, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...newOnes.map(({ col, name }) => ({ col, part: name }))], canon)
-  const made = plan({ cols, existing: grid.existing, free: grid.free }, toWrite)
+  const made = plan({ cols, existing: grid.existing, free: grid.freeRows }, toWrite)
   const filled = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
   const isHidden = ({ row }: PlannedRow) => filtered.has(row) || filtered.has(row + 1)
   const hidden = [...made.adds, ...filled].filter(isHidden)

@@ -42,7 +42,7 @@ export interface Grid extends Places {
   /** The calls on the card, by their keys. */
   existing: Set<string>
   lastRow: number
-  free: number[]
+  freeRows: number[]
   dated: number
   calls: Call[]
   slots: Slot[]
@@ -85,12 +85,12 @@ export function readGrid(book: WorkBook): Grid | null {
     isUnclear: !layout?.areDatesSure,
     existing: new Set(),
     lastRow: calls.findLast(({ week, date }) => week ?? date)?.row ?? heads - 1,
-    free: [],
+    freeRows: [],
     dated: calls.filter(({ week }) => week).length,
     calls: [],
     rowsOf: new Map(),
   }
-  if (layout) grid.free = freeRows(calls, sheet, grid, sumsOn(rows, layout))
+  if (layout) grid.freeRows = freeRows(calls, sheet, grid, sumsOn(rows, layout))
   noteCalls(calls, sheet, grid)
   return grid
 }

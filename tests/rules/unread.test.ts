@@ -3,7 +3,7 @@ import type { CellObject } from '@e965/xlsx'
 import { describe, expect, test } from 'vitest'
 import { readReport, tabOf as reportTab } from '../../public/accounts/incentives/report/read.ts'
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
-import { columnsToWrite, kitWords, membershipRows, productRows, sameKits } from '../../public/import/apply/rows.ts'
+import { columnsToWrite, kitWords, membershipRows, productRows, unchangedKits } from '../../public/import/apply/rows.ts'
 import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { gather } from '../../public/roster-import/paid.ts'
@@ -187,7 +187,7 @@ test('words that nobody can read empty nothing of the catalogue, and neither doe
   ])
   const contents = { component_part_no: '115', qty: 1, position: 0, resolved_id: null }
   const kits = new Map(onFile.slice(1).map(({ id }) => [id, [contents]]))
-  expect(kitWords(parsed, 'd', sameKits(parsed, onFile, kits))).toEqual([])
+  expect(kitWords(parsed, 'd', unchangedKits(parsed, onFile, kits))).toEqual([])
 })
 
 /** Runsheets are written by hand, so the meaning of a figure counts there, however it is written. */

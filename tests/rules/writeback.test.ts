@@ -392,5 +392,5 @@ test('days and columns are counted as a spreadsheet does', async () => {
   const grid = readGrid(
     await reader(zipped(edited(cardParts(), sheet => sheet.replace('<v>46045</v>', '<v>8015550199</v>')))),
   )
-  expect([grid!.dated, grid!.free[0]]).toEqual([3, 16])
+  expect([grid!.dated, grid!.freeRows[0]]).toEqual([3, 16])
 })

@@ -2,7 +2,7 @@
 import { byKit, rnToday } from '../../session/index.ts'
 import { dataOrThrow, readCatalogue, readContents, readInForce, readLists } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
-import { isDated, sameKits } from './rows.ts'
+import { isDated, unchangedKits } from './rows.ts'
 
 export async function readOnFile(parsed: Parsed, distributor: string) {
   const [lists, products, contents, prices] = await Promise.all([
@@ -12,8 +12,13 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
   const kits = byKit(dataOrThrow(contents))
-  const same = sameKits(parsed, dataOrThrow(products), kits)
-  return { lists: dataOrThrow(lists), products: dataOrThrow(products), kits, same, prices: dataOrThrow(prices) }
+  return {
+    lists: dataOrThrow(lists),
+    products: dataOrThrow(products),
+    kits,
+    same: unchangedKits(parsed, dataOrThrow(products), kits),
+    prices: dataOrThrow(prices),
+  }
 }
 
 export type OnFile = Awaited<ReturnType<typeof readOnFile>>

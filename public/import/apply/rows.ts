@@ -50,7 +50,7 @@ type OnFile = Values & { part_no: string }
  * The products whose kit contents stay as they are, by part number. The workbook says of them what it said the last time, or what an export of the
  * catalogue would say, or nothing that can be read.
  */
-export function sameKits(
+export function unchangedKits(
   { products }: Parsed,
   onFile: (KitOnFile & { id: string })[],
   kits: Map<string, KitRow[]>,
@@ -125,9 +125,9 @@ export function productRows(
 }
 
 /** What the sheet says that a product contains, in its own words, for every product whose contents are written. */
-export const kitWords = ({ products }: Parsed, distributor_id: string, same: Map<string, KitRow[]>) =>
+export const kitWords = ({ products }: Parsed, distributor_id: string, unchanged: Map<string, KitRow[]>) =>
   [...products.values()]
-    .filter(({ part_no }) => !same.has(part_no))
+    .filter(({ part_no }) => !unchanged.has(part_no))
     .map(({ part_no, contains_raw = null, is_kit }) => ({ distributor_id, part_no, contains_raw, is_kit }))
 
 type Resolve = (part: string) => string | null

@@ -22,6 +22,7 @@ export async function post<Said>(request: (id: string) => PromiseLike<Answer>): 
 }
 
 interface Counted {
+  /** Parts whose stock has changed since the sheet was opened: then nothing was posted. Null if the count is posted. */
   moved: { part_no: string; by: number }[] | null
   hand: Balance[]
 }

@@ -21,10 +21,10 @@ const figure = (n: number, what: string): Markup => html`<b>${tidy(n)}</b> ${wha
 
 const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
 
-function vanWords(shorts: Short[], over: Short[]): string {
-  if (over.length) {
+function vanWords(shorts: Short[], tooShort: Short[]): string {
+  if (tooShort.length) {
     return [
-      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected.`,
+      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(tooShort)} — Invoice is refused until the van's count is corrected.`,
       !page.MAY_COUNT && 'Ask your distributor to open a count.',
       !$('sumDeliver').hidden && 'Submit for delivery still works: the warehouse pulls it.',
     ]
@@ -84,12 +84,12 @@ export function sumTotals(rounded = 0, isFresh = false): void {
     .join(' · ')
 
   const shorts = shortLines()
-  const over = shorts.filter(isTooShort)
-  $<HTMLButtonElement>('sumInvoice').disabled = over.length > 0 && !page.PAPER.some(({ ordered_at }) => ordered_at)
-  sumAction(over)
+  const tooShort = shorts.filter(isTooShort)
+  $<HTMLButtonElement>('sumInvoice').disabled = tooShort.length > 0 && !page.PAPER.some(({ ordered_at }) => ordered_at)
+  sumAction(tooShort)
   sayBlock(
     rounded ? `${counted(rounded, 'OEM line')} rounded to whole cases — OEM never goes out as individuals.` : '',
-    vanWords(shorts, over),
+    vanWords(shorts, tooShort),
   )
   if (!isFresh) void loadPaper()
   totals()

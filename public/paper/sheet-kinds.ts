@@ -1,7 +1,7 @@
 // The kinds of documents that a sheet can show, with their titles. How else they differ is in the files that draw the parts of a sheet.
 import type { PaperDocument, PaperOptions } from './document.ts'
 
-export interface Face {
+export interface SheetKind {
   name: 'invoice' | 'slip' | 'credit' | 'order' | 'agreement' | 'return'
   title: string
   isPriced: boolean
@@ -9,14 +9,14 @@ export interface Face {
   sign: 1 | -1
 }
 
-const byKind: Record<string, Pick<Face, 'name' | 'title'>> = {
+const byKind: Record<string, Pick<SheetKind, 'name' | 'title'>> = {
   agreement: { name: 'agreement', title: 'EQUIPMENT LOAN AGREEMENT' },
   return: { name: 'return', title: 'EQUIPMENT RETURN RECEIPT' },
   oem: { name: 'slip', title: 'DELIVERY SLIP' },
   credit: { name: 'credit', title: 'CREDIT MEMO' },
 }
 
-export function faceOf({ kind }: PaperDocument, { order, priceless }: PaperOptions): Face {
+export function sheetKindOf({ kind }: PaperDocument, { order, priceless }: PaperOptions): SheetKind {
   const { name, title } = order
     ? { name: 'order' as const, title: order.heading }
     : (byKind[kind ?? ''] ?? { name: 'invoice', title: 'INVOICE' })
@@ -24,4 +24,4 @@ export function faceOf({ kind }: PaperDocument, { order, priceless }: PaperOptio
   return { name, title, isPriced: !priceless && name !== 'slip' && name !== 'order', sign: name === 'credit' ? -1 : 1 }
 }
 
-export const isEquipment = ({ name }: Face): boolean => name === 'agreement' || name === 'return'
+export const isEquipment = ({ name }: SheetKind): boolean => name === 'agreement' || name === 'return'
