@@ -79,11 +79,12 @@ async function read() {
   return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
 }
 
-/** Whether the screen shows a complete plan. That one stays when only a part of a newer plan can be read. */
+/** Whether the screen shows a complete plan. A complete one stays on the screen when only a part of a newer plan could be read. */
 let isPlanComplete = false
 
 /**
- * Reads the whole plan and draws it. Every change of the plan ends with this, and says only then how it went: drawing clears a failure that was said.
+ * Reads the whole plan and draws it. Every change of the plan ends with this, and shows its own message only afterwards, because drawing removes the
+ * message about a failure.
  */
 export const loadAll = newest(read, async ({ accounts, plan, last, retired, unread, noSettings }) => {
   if (!plan) {

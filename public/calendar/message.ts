@@ -17,13 +17,13 @@ const unreadLines = (): string[] => [
  */
 let lastSuccess: Markup | string = ''
 
-/** Says how an act went. Called after the page was drawn for it, because drawing clears a failure. */
+/** Says how an act went. Called after the page was drawn, because drawing removes the message about a failure. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
   lastSuccess = tone === 'ok' ? words : ''
   show(words, tone)
 }
 
-/** Shows what a redraw has to say, or the success of the last act as long as that is kept. */
+/** Called after a redraw. Shows the message that the last act has succeeded while that is kept, or else `words`. */
 export const sayDrawn = (words: Markup | string = ''): void => show(lastSuccess || words, 'ok')
 
 function show(words: Markup | string, tone: Tone): void {

@@ -1,7 +1,7 @@
 // Days as the calendar writes them, and when a store was last called.
 import { daysFrom, RN_DAYS, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 
-/** 0 for Sunday. */
+/** The weekday as a number, from 0 for Sunday to 6 for Saturday. */
 export const dowOf = (day: string): number => rnMidday(day).getDay()
 
 /** "Monday" */

@@ -20,7 +20,7 @@ export interface Misc {
 /** A row of the lists of all territories: one territory, or the stores that are on none. */
 export interface OrgEntry {
   terr: { id: string | null; name: string }
-  /** The ids of its stores, what these did in the period (`d`), and what they bought (`R`). */
+  /** The ids of the territory's stores, what these did in the period (`d`), and what they bought (`R`). */
   ids: Set<string>
   d: Slice
   R: Sales
@@ -41,7 +41,7 @@ export const page = {
 
   /** The week ending that is shown. The date box may already name another one, so all that is saved goes by this one. */
   WEEK: '',
-  /** The period that this week lies in. */
+  /** The check-in period that the week on the screen lies in. */
   PER: null as SheetPeriod | null,
   /** The names of the stores, by id. `INTERNAL`: the kinds of those that are throw-away accounts. */
   ACCTS: new Map<string, string>(),
@@ -64,7 +64,10 @@ export const page = {
   /** The documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],
 
-  /** The period of the whole distributor, and of each territory. `ORGDATA` is null if the stores could not be read. */
+  /**
+   * What was read of the period on the page of all territories: for all together (`ORGALL`), and for each (`ORGDATA`). `ORGDATA` is null if the
+   * stores could not be read.
+   */
   ORGALL: null as PeriodReading | null,
   ORGDATA: null as OrgEntry[] | null,
 }

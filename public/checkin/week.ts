@@ -1,4 +1,5 @@
-// The week ending that the page shows. It is typed, or reached by the arrows: these lead to the next turned-in week, or a week further without one.
+// The week ending that the page shows: typed, or reached by the arrows. These lead to the nearest week that any territory has turned in or, if there
+// is none, one week further.
 import { tell, weekBox } from '../page/index.ts'
 import { rnCheckinWeek, rnPeriodStep } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

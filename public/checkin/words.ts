@@ -1,4 +1,4 @@
-// How the page speaks of the weeks it covers.
+// How the page names the week or the period that a check-in sheet covers, and the person who turns it in.
 import {
   ownName,
   rnLastWeekEnd,
@@ -11,7 +11,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { usDate } from './figures.ts'
 import type { page } from './state.ts'
 
-/** What a sentence calls the time that a sheet covers. Only the label “Week ending” is the same for all sheets. */
+/** What a sentence calls the time that a sheet covers: "week", or "period" if it is several weeks. */
 export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'period' : 'week')
 
 /** The name on the sheet: of the person who has turned it in, or until then of the one who fills it in. */

@@ -1,4 +1,4 @@
-// Only one act at a time saves on the sheet, and nothing is read meanwhile: the page could show what was read before the save.
+// Only one act at a time may save something on the sheet. The sheet isn't read during a save, because the page could then show what was there before.
 import { holdFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'

@@ -42,7 +42,7 @@ const unique = (weeks: string[]) => [...new Set(weeks)].sort()
 
 const askSales = early((from: string, to: string, territory: string | null) => readSales(client, from, to, territory))
 
-/** For all territories, the weeks can be asked for before their accounts are known. */
+/** On the page of all territories, requests the sales early: before the accounts have been read. */
 export function beginSales(): void {
   restoreSpan()
   if (page.ORG) askSales.begin(...filedWithin({ list: weeksOrThis(chosenWeeks()) }), null)

@@ -29,7 +29,10 @@ export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>
     }))
     .filter(({ week }) => weeks.includes(week))
 
-/** Tells whether a document counts. Up to its account's last call on the old runsheets, what was sold is on those. */
+/**
+ * Makes a function that tells whether a document counts. Documents up to their account's last call on the old runsheets don't, because the runsheets
+ * have those sales.
+ */
 export function afterCards(cards: CardWeek[]): (doc: { account_id: string; week_ending: string | null }) => boolean {
   const last = new Map<string | null, string>()
   for (const { account_id, visit_date } of cards)

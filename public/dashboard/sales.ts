@@ -64,7 +64,10 @@ interface Period {
   CARDS: CardWeek[]
 }
 
-/** The slips that count here: those of the accounts reported on, after their last call on the old runsheets. */
+/**
+ * The completed slips of the accounts on the page. Slips up to an account's last call on the old runsheets are left out, because the runsheets have
+ * those sales.
+ */
 export function countedSlips({ ACCTS, DATA, CARDS }: Period): Slip[] {
   const shown = new Set(ACCTS.map(({ id }) => id))
   const isAfter = afterCards(CARDS)

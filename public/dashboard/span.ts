@@ -22,7 +22,7 @@ export function spanWeeks(choice: string, today = rnToday()): string[] {
 /** Whether the columns are months: more than 26 weeks would not fit side by side. */
 export const isByMonth = (weeks: string[]): boolean => weeks.length > 26
 
-/** A week belongs to the month that it ends in, as its sale does. */
+/** The columns: single weeks, or months. Each week counts in the month that it ends in. */
 export const columnsOf = (weeks: string[]): Column[] =>
   isByMonth(weeks)
     ? [...grouped(weeks, week => week.slice(0, 7))].map(([month, own]) => ({

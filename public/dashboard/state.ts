@@ -90,7 +90,7 @@ export const page = {
   /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
   OEMV: new Map<string, SlipValue>(),
   OEM_ERR: null as string | null,
-  /** The weeks that were still worked on the old runsheets. */
+  /** The calls on the old runsheets, for the weeks on the screen. */
   CARDS: [] as CardWeek[],
   CARD_ERR: null as string | null,
 

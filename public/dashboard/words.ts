@@ -1,4 +1,4 @@
-// Words beside the figures, for what they leave out.
+// Notes beside the figures, which say what the figures leave out.
 import type { SlipValue } from '../session/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { muted, warning, type Stat } from './figures.ts'
@@ -13,7 +13,7 @@ export function cardWords(): Markup | string {
     : ''
 }
 
-/** Names the parts on these slips that have no known price. */
+/** Names the parts on these slips that have no known price, and counts the slips whose value this login may not see. */
 export function unpricedWords(slips: SlipValue[]): Markup {
   const blind = new Set(slips.flatMap(slip => (slip.isHidden ? [] : slip.blind)))
   const hidden = slips.filter(({ isHidden }) => isHidden).length

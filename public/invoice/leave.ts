@@ -23,7 +23,7 @@ export function backToList(message?: string): void {
   else toList()
 }
 
-/** Back goes into the call, so that it can be changed. */
+/** The button Back. It leads to the call on the Visits page if the rep came from there, and otherwise where `backToList` leads. */
 export function back(): void {
   if (isArrived() && page.ARRIVED_VISIT) rnReturnTo(page.ARRIVED_VISIT)
   else backToList()

@@ -1,5 +1,5 @@
-// Breaks long documents into sheets, at the same places on every printer and in a PDF. Each sheet gets a table of its own, because an iPad neither
-// begins a page within a table nor repeats its head.
+// Breaks long documents into sheets, at the same places on every printer and in a PDF. Only Apple devices print less on a sheet, and break earlier.
+// Each sheet gets a table of its own, because an iPad neither begins a page within a table nor repeats its head.
 import { assign, element, html, isApple } from '../theme/index.ts'
 import { breakLike, joinWording, lastOf, piecesOf, startNewSheet, wordingOf } from './wording.ts'
 
@@ -58,7 +58,10 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     dataset.sheets = '1 of 2'
     fixColumns(table)
     let count = 1
-    /** Begins a new sheet at each part that doesn't fit on the last one, by calling `goOn`. Everything from `end` to `last` stays together. */
+    /**
+     * Calls `goOn`, which begins a new sheet, for each of `parts` that doesn't fit on the sheet before. The part `end` and all that follows, down to
+     * `last`, stay together.
+     */
     const breakBefore = <Part extends Element>(
       parts: Part[],
       end: Part,
@@ -96,7 +99,7 @@ export function breakShown(sheets: Element[]): void {
       return doc
     }),
   )
-  // A copied picture may take a moment until it has its size.
+  // A copied picture may take a moment until it has its size, so it gets the size of the original.
   const pictures = sheets.flatMap(sheet => [...sheet.querySelectorAll('img')])
   for (const [i, picture] of paper.querySelectorAll('img').entries()) {
     const { naturalWidth: width, naturalHeight: height } = pictures[i]!

@@ -38,7 +38,7 @@ export interface PaperDocument {
   signed_name?: Text
   signed_title?: Text
   signed_at?: Text
-  /** The wording that was agreed to, as it stood that day. */
+  /** The wording of an agreement, as it was when the agreement was made. */
   terms_title?: Text
   terms_body?: Text
   /** Missing where payments weren't read. That doesn't mean that there are none. */

@@ -14,7 +14,7 @@ export interface OnSite {
   city?: Text
   state?: Text
   postal_code?: Text
-  /** What all its machines cost together. */
+  /** What all machines at the store cost together. */
   cost: number
   machines: {
     part_no: string

@@ -44,8 +44,8 @@ export function rnPrintPrep(): boolean {
 }
 
 /**
- * The Android app never says that it has printed, so the next tap or key removes the marks. In the first second that may be the press on Print
- * itself.
+ * The Android app never says that it has printed, so the next tap or key removes the marks that `rnPrintPrep` has set. Taps and keys in the first
+ * second don't: they may still belong to the press on Print.
  */
 function clearLater(): void {
   const since = Date.now()

@@ -73,7 +73,7 @@ function partiesOf(inv: PaperDocument, kind: SheetKind): Markup[] {
     inv.bill_to_address,
     cityLine(inv.bill_to_city, inv.bill_to_state, inv.bill_to_postal_code),
   ]
-  // An agreement or return names one party only: the shop that signs for the machines.
+  // An agreement or return names one party only: the store that signs for the machines.
   if (isEquipment(kind)) return [party(kind.name === 'agreement' ? 'Equipment placed with' : 'Collected from', payer)]
   const store = [
     inv.ship_to_name,

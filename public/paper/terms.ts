@@ -22,7 +22,7 @@ export function terms(
       return html`<div class="terms">The equipment listed above was collected from the account named above on the date shown.
       Condition and fittings are recorded as found at collection.</div>`
     case 'agreement': {
-      // Spaces and line breaks count in here: it prints as it was typed.
+      // Spaces and line breaks in this markup show on the paper, because the wording prints as it was typed.
       const wording = inv.terms_body
         ? html`<div>${inv.terms_body}</div>`
         : gap('[no agreement wording on file for this jurisdiction — nothing here is binding]')

@@ -15,7 +15,7 @@ function wrapPieces(text: Element, piece: RegExp): HTMLElement[] {
   return parts.filter(part => typeof part !== 'string')
 }
 
-/** The pieces at which a new sheet may begin: typed lines, or the words of a tall one. */
+/** The pieces at which a new sheet may begin: each typed line or, if a line is taller than `tall`, each of its words. */
 export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
   wrapPieces(wording.lastElementChild!, /(.+)/).flatMap(line => {
     if (line.offsetHeight <= tall) return line

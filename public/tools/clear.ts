@@ -103,7 +103,7 @@ export function mayClear(kind: Kind): boolean {
 
 export async function askClear(kind: Kind): Promise<void> {
   await reread(`[data-clear="${kind}"]`)
-  // If there is nothing left, or it can't be read, the numbers show that now.
+  // `reread` has just redrawn the numbers. If there is nothing left to delete, or it can't be read, they show that, and no question is needed.
   if (!mayClear(kind)) return
   const papers = await papersOf(kind)
   if (!papers) return

@@ -124,7 +124,7 @@ export const load = newest(read, async ({ unread, ...found }) => {
   return !unread.size
 })
 
-/** Reads everything again. Meanwhile that part of the page is locked, because it may still show another account. */
+/** Reads everything again. `part` names the part of the page that is locked meanwhile, because it may still show another account. */
 export async function refresh(part: 'found' | 'scope' = 'found', account = boxOf('account').value): Promise<void> {
   await withViewLocked(part, () => load(boxOf('territory').value, account))
   refocus($('refresh'))

@@ -21,8 +21,8 @@ const callWith = (id: string) => page.CALLS.find(call => call.id === id)
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
 
 /**
- * The day from which a series runs after a drop on `day`. A past day gives way to the next same weekday, so that the series wants no calls in the
- * past.
+ * The day from which a series runs after a drop on `day`. If that day has passed, it is the next same weekday, so that the series wants no calls in
+ * the past.
  */
 const seriesStart = (day: string): string => rnAddDays(day, 7 * Math.max(0, Math.ceil(daysFrom(day, rnToday()) / 7)))
 

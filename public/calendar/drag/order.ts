@@ -1,4 +1,4 @@
-// The order in which a day's calls are driven. No rule depends on it, so it is drawn at once and written afterwards.
+// The order in which a day's calls are driven. The database refuses no order, so a new one is drawn at once and saved afterwards.
 import { client } from '../../page/index.ts'
 import { routeOf } from '../grid/route.ts'
 import { loadAll } from '../load.ts'
@@ -9,8 +9,8 @@ import { page, render } from '../state.ts'
 let lastWrite = Promise.resolve(true)
 
 /**
- * Resolves when the order of the calls is saved; to false if that has failed, and the message line says so. A plan that is read earlier may show the
- * calls in another order.
+ * Resolves when the order of the calls is saved; to false if that has failed, and the message line says so. A plan that is read before that may show
+ * the calls in their old order.
  */
 export const orderSaved = (): Promise<boolean> => lastWrite
 
@@ -47,7 +47,7 @@ async function applyOrder(list: Call[], always = false): Promise<void> {
   lastWrite = lastWrite.then(() => saveOrder(rows))
 }
 
-/** Gives a call another place within its day. `position` counts the cards above it, and among them the one that moves. */
+/** Gives a call another place within its day. `position`: how many cards lie above the new place, counting the moved one if it was above it. */
 export async function reorder(call: Call, position: number): Promise<void> {
   const route = routeOf(call.planned_on)
   const from = route.indexOf(call)

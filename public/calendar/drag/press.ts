@@ -20,9 +20,9 @@ export interface PressHandlers {
   onEnd: () => void
 }
 
-/** A finger holds a card: the page must not scroll under it. */
+/** Whether a finger or a pen holds a card. The page must not scroll under it then. */
 let isHeld = false
-/** The press was no tap: it was held, or has moved. If the browser sends a click after it, that is ignored. */
+/** Whether the press is no tap, because it was held or has moved. If the browser sends a click after it, that is ignored. */
 let isNoTap = false
 let pointerType = ''
 

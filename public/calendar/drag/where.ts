@@ -32,7 +32,7 @@ export function indexUnder(y: number, day: string): number {
   return index < 0 ? cards.length : index
 }
 
-/** Moves a mark from one element to another. */
+/** Makes a function that gives an element the CSS class `mark`, and takes it off the element that had it before. */
 function marker(mark: string): (to?: Element | null) => void {
   let marked: Element | null = null
   return (to = null) => {

@@ -12,7 +12,10 @@ const stripeOf = ({ status, pinned, rule_date }: Call): string =>
 /** Where a card leads: to the store's visit, and from there back to this calendar. */
 const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
 
-/** A store's name, as a link to its visit while the store is on the route. `id` is that of the card: of the call, or of the store in the pool. */
+/**
+ * A store's name: a link to its visit or, if the store is retired or has left the territory, plain text. `id`: the id of the card's call, or of the
+ * store on a card in the pool.
+ */
 export const nameLink = (account: string, id: string): Markup =>
   accountWith(account)
     ? html`<a id="go-${id}" class="name" href="${visitUrl(account)}" draggable="false">${nameOf(account)}</a>`
@@ -26,7 +29,7 @@ export function frequencyChip(account: string, without: string, call?: Call): Ma
     title="Change how often ${nameOf(account)} is called">${weeks ? `every ${weeks} wk` : isUnread ? 'frequency not read' : without}</button>`
 }
 
-/** The "$" on a call in whose payout week the store was paid incentives. Payout weeks may close in the middle of a row of days. */
+/** The "$" on a call: incentives were paid out for its store in the same payout week. Such a week may end in the middle of a row of days. */
 function paidMark({ account_id, planned_on }: Call): Markup | false {
   const week = rnPayWeek(planned_on)
   const paid = page.SPIFFW.get(placeOf(account_id, week)) ?? 0

@@ -1,4 +1,4 @@
-// Which stores the pool lists, and in which order.
+// Which stores the calendar's list "Accounts" (the pool) shows, and in which order.
 import type { Row } from '../../data/index.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 

@@ -43,8 +43,8 @@ interface Answer {
 }
 
 /**
- * Why a save failed; null when it worked. Where no row came back, the note itself is read: the answer may have been lost, or somebody else was
- * quicker. `lost` is what to say when even that tells nothing.
+ * Why a save failed; null when it worked. If the save has brought no row back, the note is read to find out: the answer may have been lost, or
+ * somebody else has changed or removed the note. `lost`: the message if the note can't be read, or if it shows that the save never arrived.
  */
 async function whyNotSaved(
   answer: Answer,

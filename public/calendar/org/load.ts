@@ -34,7 +34,7 @@ const load = newest(
   },
 )
 
-/** Begins to read, and takes what only a territory's calendar has off the page. */
+/** Sends the requests for the calendar of all territories, and hides the parts of the page that only a territory's calendar has. */
 export function beginOrg(): void {
   readOrg.begin()
   draw($('crumb'), html`<a href="app.html">Home</a> › Calendar`)

@@ -3,7 +3,7 @@ import { daysFrom, rnAddDays } from '../../session/index.ts'
 import { expectedDates, type Series } from './dates.ts'
 import { countsAsCall, type Call } from './plan-changes.ts'
 
-/** The part of a planned call that its series decides. */
+/** The fields of a planned call that may change together with its series. */
 export type Planned = Pick<Call, 'id' | 'planned_on' | 'rule_date' | 'pinned' | 'status' | 'sort'>
 
 export const newCall = (day: string): Planned => ({
@@ -16,8 +16,8 @@ export const newCall = (day: string): Planned => ({
 })
 
 /**
- * The store's calls, and with them those up to `day` that the series wants but that have no row yet, because they are too far ahead. Once the series
- * runs from a later day, nothing else would add them.
+ * The store's calls, together with those up to `day` that the series wants, but that are too far ahead to have a row yet. Once the series was moved
+ * to a later day, nothing else would add them.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
@@ -32,8 +32,8 @@ export const closestTo = (day: string, own: Planned[], today: string): Planned |
     .sort((a, b) => Math.abs(daysFrom(a.planned_on, day)) - Math.abs(daysFrom(b.planned_on, day)))[0]
 
 /**
- * Leaves each day one row, as the database does. Of two calls the first stays. A skipped one (`skipped`) goes to the day that it was due, or to the next
- * free one.
+ * The database takes one row for a store and a day, so of two calls on a day only the first stays. A skipped call (`skipped`) goes to the day that it
+ * was due, or to the next free one.
  */
 function onePerDay(calls: Planned[], skipped: Planned[]): Planned[] {
   const taken = new Set<string>()
@@ -59,7 +59,7 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
   const next = own.filter(isNext)
   const others = own.filter(one => one !== call && !isNext(one))
 
-  // An occurrence has no row if another call has taken its day. For the days of the later calls, it counts all the same.
+  // An occurrence of the series has no row if another call has taken its day. It still counts when the later calls get their new days.
   const dueDays = new Set(own.map(({ rule_date }) => rule_date))
   const last =
     next
@@ -91,7 +91,10 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
   )
 }
 
-/** The store's calls when another frequency begins with `call`. Without one (`weeks` is null) this call stays, and nothing repeats it. */
+/**
+ * The store's planned calls after its frequency was changed on the card of `call`: the new series begins with this call. If the frequency was taken
+ * away (`weeks` is null), the call stays as a single one.
+ */
 export function withFrequency(
   calls: Planned[],
   series: Series | undefined,

@@ -42,7 +42,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
   return changeSeries(account, series.call_frequency_weeks, day, calls)
 }
 
-/** Moves a series to a day for a store that was dropped there from the pool: its closest call goes there. */
+/** Runs when a store was dropped from the pool: its series then runs from `day`, and its closest planned call moves there. */
 export function putSeries(account: string, day: string): Promise<Answer> {
   const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())
   return moveSeries(account, day, closestTo(day, own, rnToday()) ?? newCall(day), own)

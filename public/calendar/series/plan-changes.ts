@@ -27,7 +27,7 @@ const earliest = (calls: Call[]) =>
     undefined,
   )
 
-/** For each series without a day to run from, the call that it begins with. */
+/** The first planned call of each store that has a call frequency, but no day yet from which its series runs. The series will run from this call. */
 export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
   const callsOf = grouped(calls.filter(countsAsCall), ({ account_id }) => account_id)
   return accounts.flatMap(({ id }) => {
@@ -54,7 +54,8 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
     const coveredDays = new Set(own.map(({ rule_date }) => rule_date))
     // The database takes one row for a store and a day, and ignores a second one.
     const taken = new Set(own.map(({ planned_on }) => planned_on))
-    // Somebody may have started a series beyond the horizon. Its calls there have to count as wanted.
+    // A series may have been started later than `horizon`, up to which calls are added. Its calls there have to count as wanted, or they would be
+    // deleted.
     const last = [...coveredDays].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     const wanted = expectedDates(series, today, last)
     for (const day of wanted)

@@ -38,8 +38,8 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
 }
 
 /**
- * The visits that may have made one of the open calls. They are read by store, because a visit keeps the territory that it was made in. A visit that
- * was opened for arrived goods, and that nobody has begun, doesn't count.
+ * The visits that may have come of planned calls that are still open. They are read by store, because a visit keeps the territory that it was made
+ * in. A visit that was opened for arrived goods, and that nobody has begun, doesn't count.
  */
 export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
   const today = rnToday()

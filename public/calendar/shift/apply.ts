@@ -1,4 +1,4 @@
-// Moves the calls of the picked days, and takes that back.
+// Moves the calls of the picked days, and undoes such a move.
 import { NO_SIGNAL } from '../../data/index.ts'
 import { $, counted, grouped, html } from '../../theme/index.ts'
 import { inTurn, withLoadingBar, type Answer } from '../change.ts'
@@ -15,12 +15,15 @@ import type { Move, Shift } from './plan.ts'
 /** The moves that the "undo" link takes back, while it is on the screen. */
 let UNDO: Move[] = []
 
-/** True when the call was moved, or else why not: '' when it is no longer on the plan. Null when no answer came: the plan will tell. */
+/**
+ * True when the call was moved, otherwise the reason why not: '' when the call is no longer on the plan. Null when no answer came: the plan then
+ * shows whether the call was moved.
+ */
 type Outcome = true | string | null
 
 /**
- * The reason where no row was found. It may be wrong, because browsers may send a move twice by themselves, and the second one finds the call moved
- * already. So `moveAndReload` looks at the plan.
+ * Why a call was not moved, if its update has found no row. That may be wrong: a browser may send a move twice by itself, and the second one finds
+ * the call moved already. So `moveAndReload` looks at the plan.
  */
 const CHANGED_WORDS = 'has changed in the meantime'
 
@@ -122,7 +125,7 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     )
   })
 
-/** The last move is taken back first: its call may be on the day that another one has to return to. */
+/** The last move is undone first: its call may be on the day to which the call of an earlier move has to return. */
 const undoShift = (): Promise<void> =>
   inTurn(async () => {
     const moves = UNDO.toReversed()

@@ -1,4 +1,4 @@
-// Says what moving the picked days would do, and asks how.
+// Says what would happen if the calls of the picked days were moved, and asks whether the stores' series move along.
 import { askChoice } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { mayPlan, say } from '../message.ts'

@@ -43,7 +43,8 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   )
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
-  // In this order each call leaves its day before the store's next call may need that day.
+  // Calls that move to later days are planned from the last day on, and calls that move to earlier days from the first. So each leaves its day before
+  // another call of the store may need it.
   for (const day of [...page.PICKED].sort((a, b) => dir * b.localeCompare(a))) {
     const calls = page.CALLS.filter(({ planned_on, status }) => planned_on === day && status === 'planned')
     for (const call of calls.sort((a, b) => nameOf(a).localeCompare(nameOf(b)))) {

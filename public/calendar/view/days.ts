@@ -66,5 +66,8 @@ export function nextFocus({ SPAN, FOCUS }: View, direction: 1 | -1): string {
   return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)
 }
 
-/** The payout weeks that the view touches; they close on the distributor's day, not on Saturday. */
+/**
+ * The ends of all payout weeks that have days in the view. Payout weeks end on the weekday that the distributor has set, the calendar's weeks on
+ * Saturday.
+ */
 export const weekEndsInView = (view: View): string[] => [...new Set(viewDays(view).map(day => rnPayWeek(day)))].sort()

@@ -1,4 +1,4 @@
-// Reads which stores were paid incentives in which week: their calls of that week show a "$".
+// Reads for which stores incentives were paid out in which week. The calls at these stores in that week show a "$".
 import { client } from '../../page/index.ts'
 import { readPaid } from '../../session/index.ts'
 import { placeOf } from '../series/dates.ts'
@@ -10,7 +10,7 @@ let lastRead = nothingNew
 
 async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
   const { data, error } = await readPaid(client, { list: weeks }, stores)
-  // Other weeks are on the screen since, and their incentives are being read.
+  // Somebody has moved on to other weeks meanwhile, and the incentives of those are being read.
   if (page.SPIFFWEEKS !== key) return false
   lastRead = nothingNew
   page.SPIFFW = new Map()

@@ -64,7 +64,7 @@ export interface Typed {
   known: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
   noteSaved: () => void
-  /** To be called when the save got no answer. Nobody knows then what is on file, so the next save writes all of these boxes. */
+  /** To be called when the save got no answer. Nobody knows then what is on file, so the next save sends the changed boxes again. */
   noteUnanswered: () => void
 }
 

@@ -13,7 +13,10 @@ export interface Carried {
   claims: [what: string, amount: number][]
 }
 
-/** The later week whose sheet has claimed these expenses, or their own week while nobody has. Null if their own sheet was turned in with them. */
+/**
+ * The week whose sheet claims the expenses of this one: a later week that has claimed them, or the sheet's own week while it is open. Null if the
+ * sheet was turned in with its own expenses.
+ */
 const claimingWeek = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
   claim_week ?? (submitted_at ? null : week_ending)
 

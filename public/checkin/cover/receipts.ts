@@ -22,8 +22,8 @@ type Known = ReadonlyMap<string, string>
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
 
 /**
- * Puts a receipt together. A field that nobody has changed here is as on file (`line`); one that was changed is as it was typed, or, with `typed`
- * false, as it stood before that.
+ * Makes one receipt of the one on file (`line`) and the one on the screen (`mine`). A field that nobody has changed on the screen is as on file. A
+ * changed one is as it was typed or, with `typed` false, as it was before the typing.
  */
 function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: boolean): Misc {
   const was = fieldsOf(words)
@@ -45,7 +45,7 @@ export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, s
   })
 }
 
-/** The receipts to show after a reading. What was typed or removed here stays so; all else is as on file. */
+/** The receipts to show after the sheet was read again. What was typed or removed on the screen stays so; all else is as on file. */
 export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
   const own = new Map(here.map(line => [line.id, line]))
   const onFile = new Set(stored.map(({ id }) => id))

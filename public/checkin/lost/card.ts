@@ -8,7 +8,7 @@ import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 import { lostParts, type LostPart } from './rows.ts'
 
-/** To two decimals: a third of a case is enough to know here. */
+/** A quantity with two decimals at most: for a third of a case, 0.33 is exact enough here. */
 const twoDecimals = (qty: number): string => String(Number(qty.toFixed(2)))
 
 const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>

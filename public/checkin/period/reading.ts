@@ -50,7 +50,7 @@ export type Call = Pick<
 
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 
-/** How a store pays. Stores that pay in the usual way are not listed. */
+/** How a store pays. Stores on the usual terms, Net 30, are not listed. */
 export type Terms = Pick<Row<'rn_account_settings'>, 'account_id' | 'terms' | 'pay_method'>
 
 export interface PeriodReading extends Prices {

@@ -3,7 +3,7 @@ import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
 import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'
 
-/** A part of a reading. It has no lost sales. */
+/** The part of what was read of a period (`PeriodReading`) that belongs to some of the stores. Lost sales are not in it. */
 export type Slice = Omit<PeriodReading, 'lost'>
 
 const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
@@ -35,7 +35,7 @@ export const joined = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
   ...Object.fromEntries(parts.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]])),
 })
 
-/** A store that has left a territory. `until`: the last week that the territory had turned in by then. */
+/** A store that has left a territory. `until`: the last week that the territory had turned in when the store left. */
 export interface Left {
   account_id: string
   territory_id: string

@@ -8,14 +8,14 @@ interface Paid {
   spiff: Pick<SheetPayout, 'paid' | 'method'>[]
 }
 
-/** Paid out by card and by check. */
+/** The incentives that were paid out by card and by check. */
 export const adpOf = ({ spiff }: Paid): number =>
   totOf(
     spiff.filter(({ method }) => method !== 'cash'),
     'paid',
   )
 
-/** Paid out in cash, by the rep. */
+/** The incentives that the rep has paid out in cash. */
 export const cashOf = ({ spiff }: Paid): number =>
   totOf(
     spiff.filter(({ method }) => method === 'cash'),
@@ -31,7 +31,7 @@ export interface PaymentLine extends Payment {
   /** The number of the document that was paid; null for money on account. */
   doc: string | null
   roa: boolean
-  /** Whether its document was deleted. */
+  /** Whether the document that was paid was deleted later. */
   gone: boolean
 }
 

@@ -31,7 +31,7 @@ export interface Sales {
   /** The incentive paid to each store. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
   paidBy: Map<string, number>
   paidOem: Map<string, number>
-  /** The sums of both, for the stores that have a row. */
+  /** The sums of `paidBy` and of `paidOem`, for the stores that have a row. */
   paidShown: number
   paidOemShown: number
   /** Stores that were paid incentive, but have no row. */
@@ -45,7 +45,7 @@ export interface Sales {
 const earliest = (times: (string | null | undefined)[]): string | null =>
   times.flatMap(time => time || []).sort()[0] ?? null
 
-/** `internal` holds the throw-away accounts. */
+/** `internal`: the throw-away accounts, by id. Their calls get no rows, only sums. */
 export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
   const all = allRows(d, accts).sort(bySeq)
   const calls = all.filter(row => !internal.has(row.account_id))

@@ -8,7 +8,9 @@ import { wireLeave } from './leave.ts'
 import { wireRoa } from './roa.ts'
 import { saveSheet } from './sheet.ts'
 
-/** Enables and disables the buttons. A sheet that was not read can't be saved, and one with missing figures can't be turned in. */
+/**
+ * Enables and disables the buttons. A sheet that could not be read can't be saved, and one whose figures could not all be read can't be turned in.
+ */
 function enableButtons(): void {
   const { DATA, UNREAD, ORG } = page
   const maySave = isFree() && !!DATA && sheetWasRead(UNREAD)

@@ -1,4 +1,4 @@
-// A period of several weeks, one line a week: the same rows as in the sales, so the same figures.
+// The card "Week by week" of a period of several weeks. It adds up the same rows that the sales card lists, so the figures of both agree.
 import { rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'

@@ -21,7 +21,7 @@ export function drawAccount(account: Account, found: Figures): void {
   pointToHistory(found)
 }
 
-/** Links to the account's history. On the old runsheets it may have been several dealers: the link leads to the latest. */
+/** Links to the account's history. The old runsheets may have the account under several names or territories: the link leads to the latest. */
 function pointToHistory({ months }: Figures): void {
   const last = months.toSorted((a, b) => b.year - a.year || b.month - a.month)[0]
   $('toHistory').hidden = !last

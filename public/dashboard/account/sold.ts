@@ -1,4 +1,4 @@
-// What left one shelf against what was put on it, part by part: only what lies between two counts is known.
+// How much of each part sold off one store's shelf, and how much was put on it. That is known only for the time between two counts.
 import { totOf } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 
@@ -17,7 +17,7 @@ export interface Part {
   restocked: number
   /** How many times one count followed another. */
   spans: number
-  /** The store's own price for a service (0 if it has none), and the revenue from all services that sold; null without a price. */
+  /** What the store charges for one service with the part (0 without a price), and its revenue from all units that sold (null without a price). */
   price: number
   revenue: number | null
 }
@@ -29,7 +29,7 @@ const inOrder = (a: ShelfLine, b: ShelfLine): number =>
   compare(a.rn_visits.week_ending ?? '', b.rn_visits.week_ending ?? '') ||
   compare(a.id, b.id)
 
-/** What was put on the shelf. If less was delivered than ordered, only that counts. */
+/** How many units a call put on the shelf: as many as were delivered or, if `delivered` is null, as many as were ordered. */
 const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ?? ordered) || 0
 
 function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
@@ -53,7 +53,7 @@ function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'span
   return found
 }
 
-/** What a store asks for one service, and for all services that one container yields. */
+/** What a store charges for one service with a part, and for all services that one container of the part is enough for. */
 interface Price {
   service: number
   container: number

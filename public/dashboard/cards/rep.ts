@@ -1,4 +1,4 @@
-// A territory's own week: what was entered for its payout, and the check-in period that is running.
+// Two cards that only a single territory has: the payouts that were entered for the present week, and the check-in period that this week lies in.
 import { rnPot, rnToday, totOf, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, warning } from '../figures.ts'
@@ -18,7 +18,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
-  // Payouts are awaited from stores in use only. A retired store may still be paid what it is owed.
+  // The tile "Entered" counts only stores in use. A retired store may still have a payout, but none is expected of it.
   const open = page.ACCTS.filter(({ archived_at }) => !archived_at)
   const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">

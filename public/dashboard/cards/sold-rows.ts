@@ -8,7 +8,7 @@ export interface SoldPart {
   part: string
   sold: number
   restocked: number
-  /** What the part brought, at each store's own service price. */
+  /** What the stores took for the services done with the part, each at its own price. Null if no store has a price. */
   revenue: number | null
   /** On how many shelves the part was, and on how many of them it sold without a price, so without revenue. */
   shelves: number

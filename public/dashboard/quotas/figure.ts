@@ -21,7 +21,10 @@ interface Figure {
 const precedence = ({ source, week_ending }: StoredWeek): number =>
   (source === 'typed' ? 2 : 0) + (rnIsWeekEnd(week_ending) ? 1 : 0)
 
-/** Stored rows by the week whose end is nearest to their date. Of two for one week, what was typed wins over a workbook's, then the exact date. */
+/**
+ * The stored rows by week: each belongs to the week whose end is nearest to its date. Of two rows for one week, a typed one wins over an imported
+ * one, and otherwise the one that is dated exactly on the week's end.
+ */
 export const storedByWeek = (rows: StoredWeek[]): Map<string, StoredWeek> =>
   new Map(rows.toSorted((a, b) => precedence(a) - precedence(b)).map(row => [rnSnapWeekEnd(row.week_ending), row]))
 

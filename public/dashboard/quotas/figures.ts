@@ -6,7 +6,7 @@ const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
 /** -$1,235 */
 export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${whole.format(Math.abs(Math.round(amount)))}`
 
-/** 62.4%, and from 99.5% on without a decimal. */
+/** 62.4%. Zero, and everything from 99.5% on, is written without a decimal. */
 export const pct = (share: number): string => `${(share * 100).toFixed(share >= 0.995 || share === 0 ? 0 : 1)}%`
 
 /** 0.005 reads 0.5 */

@@ -36,7 +36,8 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
     if (!plan) return territory
     const weeks = planWeeks(plan)
     const known = {
-      // Weeks of other years are left out. If a later year had entries from a workbook, this year's documents would not count.
+      // Weeks of other years are left out. Up to the last week with an entry from a workbook, documents don't count (`figure`), so an entry in a
+      // later year would take away all of this year's.
       stored: new Map([...storedByWeek(storedOf.get(territory.id) ?? [])].filter(([week]) => weeks.includes(week))),
       app: own.app.get(territory.id) ?? new Map(),
     }

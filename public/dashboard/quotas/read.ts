@@ -34,7 +34,7 @@ async function readMaySet(): Promise<boolean> {
 
 let readingCommon: Promise<void> | undefined
 
-/** Reads what is the same for every year. That happens once, and after a failure again with the next year. */
+/** Reads what is the same for every year. That happens once; if it fails, it is repeated when a year is read again. */
 export const readCommon = (): Promise<void> =>
   (readingCommon ??= Promise.all([readTerms(), readMaySet()]).then(known => {
     if (known.includes(false)) readingCommon = undefined
@@ -47,7 +47,10 @@ export const readPlans = (territory?: string) =>
     return territory ? plans.eq('territory_id', territory) : plans
   }, ['fiscal_year', 'id'])
 
-/** The stored figures of these weeks, found by the dates that they were filed under. */
+/**
+ * The stored figures of these weeks. Their dates may be up to three days off, because weeks may have ended on another day when the figures were
+ * stored.
+ */
 export const readStored = (weeks: string[], territory?: string) =>
   rnFetchAll(() => {
     const [from, to] = filedWithin({ list: weeks })

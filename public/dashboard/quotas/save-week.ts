@@ -10,7 +10,7 @@ import { boxKey, keepStored, quotas } from './state.ts'
 import { drawFigures } from './territory.ts'
 import { shownIn, storedOf } from './weeks.ts'
 
-/** Saves under way, by week: its two figures are one row, whose answers must come in order. */
+/** The last save that is under way, by week. A week's two figures, sales and OEM sales, are in one row, so their saves run one after the other. */
 const lastSaves = new Map<string, Promise<void>>()
 
 const weekAndKind = (box: HTMLInputElement) => ({ week: box.dataset.week!, kind: box.dataset.kind as Kind })
@@ -22,7 +22,7 @@ function figureIn({ value, validity }: HTMLInputElement): number | null {
   return text === '' ? null : Number(text)
 }
 
-/** Only the figure that was typed is written: the other one may never have been read, or be on its way. */
+/** Writes only the figure that was typed, sales or OEM sales. The week's other figure may never have been read, and has a save of its own. */
 function write(week: string, kind: Kind, value: number | null) {
   const row = {
     // A stored week keeps its date, even if weeks end on another day now.
@@ -41,7 +41,7 @@ function savedWords(kind: Kind, week: string, value: number | null): Markup {
     value === null
       ? `Week ending ${usDate(week)}:${oem} figure cleared — it follows the app again.`
       : `Saved ${money(value)}${oem} for the week ending ${usDate(week)}.`
-  // This message replaces the one about an earlier failure, so those weeks are named again.
+  // This message replaces the one about an earlier failure, so the weeks that are still not saved are named again.
   const failed = [...new Set([...quotas.typed.keys()].map(key => key.split(' ')[0]!))].filter(
     one => !lastSaves.has(one),
   )
@@ -66,7 +66,7 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   const { week, kind } = weekAndKind(box)
   const key = boxKey(week, kind)
   const isLast = () => quotas.typed.get(key) === text
-  // The box was typed in again: that save comes next.
+  // Somebody has typed in the box again since: the save of the new text comes next.
   if (!isLast()) return
   const forgetTyped = () => {
     if (isLast()) quotas.typed.delete(key)
@@ -75,7 +75,7 @@ async function save(box: HTMLInputElement, text: string, value: number | null): 
   const isNotSent = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
   const { data, error, others } = isNotSent ? { data: [], error: null } : await write(week, kind, value)
   if (others) {
-    // The box shows what somebody else has put there.
+    // Somebody else has changed the figure since it was read: the box now shows theirs.
     const stored = quotas.stored.get(week) ?? { week_ending: week, sales: null, oem_sales: null }
     keepStored({ ...stored, [kind]: others[0]!.stands ?? null } as StoredWeek)
     forgetTyped()

@@ -1,4 +1,4 @@
-// The weeks of a year: what each counts as, and a box for what was billed outside of the application.
+// The weeks of a year. Each has what the application's own documents come to, a box for a figure that counts instead, and the figure that counts.
 import { drawRows } from '../../page/index.ts'
 import { money, rnKeypad, rnPayWeek, rnToday, sum, usDate } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'

@@ -3,7 +3,10 @@ import { refusal, whyFailed } from '../../page/index.ts'
 import { quotas } from './state.ts'
 import { loadTerritory } from './territory.ts'
 
-/** Why a write failed, or may have failed; it can be sent again. The year on the page is read again, because it may have changed meanwhile. */
+/**
+ * Why a write failed, or may have failed; null when it has worked. After a failure the year on the page is read again, because it may have changed
+ * meanwhile.
+ */
 export function whyNotSaved(answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null {
   const problem = answer.error ? whyFailed(answer) : refusal(answer, rows)
   const shown = quotas.PLAN?.fiscal_year ?? null

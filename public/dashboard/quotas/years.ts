@@ -7,7 +7,10 @@ export type Plan = Row<'rn_sales_plans'>
 /** Month and day on which fiscal years begin where a distributor has not said otherwise. */
 export const YEAR_START = '11-01'
 
-/** The first day of a fiscal year. If its month doesn't have that day, it is in the next month. */
+/**
+ * The first day of a fiscal year, which is in the calendar year before. `start`: its month and day, as in "11-01". If the month is too short for that
+ * day, the year begins early in the next month.
+ */
 export function fiscalDay1(year: number, start: string): string {
   const [month, day] = start.split('-').map(Number)
   return rnIsoOf(new Date(year - 1, month! - 1, day, 12))
@@ -36,7 +39,10 @@ export function quartersOf(weeks: string[]): string[][] {
   return [0, 1, 2, 3].map(n => weeks.slice(n * size, n < 3 ? (n + 1) * size : undefined))
 }
 
-/** The year asked for, else the one in force today, else the latest: in the first days of a year that nobody has set up the last one shows. */
+/**
+ * The year asked for, otherwise the one that runs today, otherwise the latest: when a new year has begun and nobody has set it up yet, the last one
+ * shows.
+ */
 export function pickPlan(plans: Plan[], today: string, wanted: string | number | null = null): Plan | null {
   const isInForce = (plan: Plan) => {
     const weeks = planWeeks(plan)

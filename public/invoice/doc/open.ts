@@ -8,7 +8,7 @@ import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
 let asked = 0
-/** The value that `asked` had at the latest request with an answer. */
+/** The number of the latest request for a document that was answered. `asked` counts these requests. */
 let answered = 0
 
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
@@ -23,7 +23,7 @@ export type Said = [words: Markup | string, tone?: Tone]
 /** Says what a press on a button has done, where the rep is looking: at the document, or at the list if the document is gone. */
 export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
 
-/** The document on screen could not be read again, and may be out of date. */
+/** Whether the document on screen could not be read again, so that it may be out of date. */
 let isStale = false
 
 export const paperRead = early((id: string) => rnReadPaper(client, id))

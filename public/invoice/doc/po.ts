@@ -48,8 +48,8 @@ async function write(doc: Doc, po: string): Promise<boolean> {
 }
 
 /**
- * Saves the number, then opens the next document of the call that has none. Only one save runs at a time: leaving the box and pressing the button
- * both ask for it.
+ * Saves the purchase order number, then opens another document of the call that still needs one. Only one save runs at a time: leaving the box and
+ * pressing the button both ask for it.
  */
 async function savePo(doc: Doc): Promise<void> {
   const po = (poToSave = typedPo())
@@ -79,7 +79,7 @@ async function savePo(doc: Doc): Promise<void> {
   )
 }
 
-/** Holds a press back while the number is being saved, and repeats it afterwards: it may need the number, or leave the page. */
+/** Holds a press back while the number is being saved, and repeats it if the save has worked: the press may need the number, or leave the page. */
 function waitForPo(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('button, a, tr.click')
   if (!control || control.id === 'poSave') return
@@ -100,7 +100,7 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  /** The box was left by the Tab key, which is not the same as pressing something else. */
+  /** Whether the box was left by the Tab key. The rep has pressed nothing else then, so the page still goes on to the call's next document. */
   let isTabbed = false
   box.addEventListener('input', () => {
     $('poSave').hidden = !hasUnsavedInput()

@@ -10,7 +10,7 @@ import { acting, again, say, type Said } from './open.ts'
 
 export interface ToVoid {
   doc: Sibling
-  /** The call's other open documents, which are deleted or voided with it. */
+  /** The call's other open documents, which are deleted or voided together with `doc`. */
   open: Sibling[]
   /** Documents that stay, because their goods were handed over. */
   signed: Sibling[]
@@ -40,7 +40,7 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
   }
 }
 
-/** Voids the document, and after that deletes or voids the call's open ones. */
+/** Voids the document, and after that deletes or voids the call's open documents. */
 export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
@@ -98,7 +98,7 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
     .join('\n\n')
 }
 
-/** Marks the call as the rep's to deliver. Only after the void: until then its paper is with the warehouse. */
+/** Marks the call as the rep's to deliver. Its document is voided before that, because the warehouse has the order until then. */
 async function carryCall(visit: string): Promise<Said> {
   const { error } = await client.rpc('rn_call_carry', { p_visit: visit })
   if (!error)

@@ -1,4 +1,5 @@
-// What a signature covers: the document that the window was opened on, and the call's other paper that is still at the counter.
+// What a signature covers: the document that the window was opened on, and the call's other documents, unless these are signed, handed over or with
+// the warehouse.
 import type { CallPaper, PaperView } from '../../data/index.ts'
 import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'

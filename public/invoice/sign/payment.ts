@@ -27,7 +27,7 @@ const blank = 'Leave the amount blank if nothing was handed over.'
 let PAY_PICK: { choice: Choice | null } | null = null
 /** The invoices that are signed for. */
 let DUES: Due[] = []
-/** The total of those invoices. */
+/** The total of the invoices that are signed for. */
 let total = 0
 /** Payments that were taken earlier. */
 let BEFORE: Taken[] = []
@@ -133,7 +133,7 @@ function correctPayment(): void {
   if (rnIsAdmin(page.ME?.role)) void sayTurnedIn(first)
 }
 
-/** Tells an admin who may correct a payment that its week is turned in already. */
+/** Admins may correct a payment whose week is turned in already. This tells them on which check-in sheet the correction will show. */
 async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken']>): Promise<void> {
   const dues = DUES
   const { data } = await client
@@ -196,7 +196,7 @@ export function payProblem(): string | null {
 /** The amount that the rep has confirmed. */
 let agreedAmount = 0
 
-/** Asks once if the amount is more than what is due: a wrong key soon makes thousands. */
+/** Asks once if the amount is more than what is due: with one wrong key, hundreds become thousands. */
 export async function agreesToAmount(): Promise<boolean> {
   const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
   if (amount <= rest() || amount === agreedAmount) return true
@@ -213,8 +213,8 @@ export async function agreesToAmount(): Promise<boolean> {
 export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
 /**
- * The payments that go along with the signature, one for each invoice that it is for. Their amount is null where nothing was handed over; there are
- * none where the customer isn't asked to pay now. `ids` are those that new payments get, by invoice.
+ * The payments that are sent with the signature, one for each invoice that is signed for. A payment's amount is null if nothing was handed over for
+ * the invoice. The list is empty if the store isn't asked to pay now. `ids`: the ids for new payments, by invoice.
  */
 export function paidNow(ids: Map<string, string>): Signature['payments'] {
   if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return []

@@ -8,9 +8,9 @@ export interface Due {
   id: string
   /** How much of what is paid now is for this invoice. */
   share: number
-  /** What is due on it after earlier payments. */
+  /** What is due on the invoice after earlier payments. */
   rest: number
-  /** A payment that is recorded for it already, and that the window can correct. */
+  /** A payment that is recorded for the invoice already, and that the signature window can correct. */
   taken: Row<'rn_payments'> | null
 }
 
@@ -36,7 +36,7 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const invoices = covered.filter(({ kind }) => kind === 'product')
   const method = rnPayMethodOf(store)
   const shop = store?.independent ? { last } : null
-  // A store on terms has paid for one of the invoices all the same: the others are billed.
+  // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
   const before = invoices.flatMap(({ booked }): Taken[] => booked)
   const over: Terms['over'] = []

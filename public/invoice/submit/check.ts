@@ -29,7 +29,7 @@ function factsOf(doc: CallPaper): Markup {
 
 let resolveNote: (note: string | null) => void = () => {}
 
-/** Answers the note as it was typed, or null when the rep goes back. */
+/** Opens the dialog. Answers the document's note as it stands there when the rep presses Submit, or null when the rep goes back. */
 export function confirmSubmit(doc: CallPaper, question: string): Promise<string | null> {
   const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
   $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`

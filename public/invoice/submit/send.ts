@@ -33,7 +33,8 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     const question = one === first && agreedShort.length ? belowZero(agreedShort) : ''
     if ((question || isWriteoff()) && !(await ask(one, question))) return null
   }
-  // A document that was handed over before keeps that time, even if it was signed again. One that is signed just now has none yet.
+  // If this press also signs the documents, they are handed over now. A document that was signed before keeps the time of its handover, if it has
+  // one.
   const handed = signature.ink ? { delivered_at: null, delivered_by: null } : doc
   const ink = signature.ink?.ink_id ?? doc.ink_id ?? doc.id
   for (;;) {

@@ -1,4 +1,5 @@
-// The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
+// The dialog for the serial numbers of machines that an invoice sells. They are entered before the store signs, because a signed invoice's lines
+// can't change.
 import { saveRows } from '../../data/index.ts'
 import { client, mistypedMachines, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'

@@ -14,7 +14,7 @@ import { boxTexts, fields, movedYears, newYearDefaults, readPlan, rowOf, type Pl
 /** The year that is being changed; none while a new one is set up. */
 let editedPlan: Plan | null = null
 let openedRow: PlanRow
-/** The ids of new years that were sent: sent again, each lands on the same row. */
+/** The ids under which new years were sent to be saved, by fiscal year. A year that is sent again gets the same id, so it is there only once. */
 const sentIds = new Map<number, string>()
 
 function fillIn(plan: Partial<Plan>): void {
@@ -25,7 +25,7 @@ function fillIn(plan: Partial<Plan>): void {
 }
 
 function newYear(year: number): Partial<Plan> {
-  // A new year that was saved gives up its id here: the next new year must not be written over it.
+  // Forgets the ids of years that are saved by now: a new year that is set up later must not be written over one of them.
   for (const [sentYear, id] of sentIds) if (quotas.PLANS.some(plan => plan.id === id)) sentIds.delete(sentYear)
   return newYearDefaults(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
 }

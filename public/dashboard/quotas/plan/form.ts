@@ -87,7 +87,7 @@ function problemOf(row: PlanRow): string | null {
     : 'A bonus rate is a percentage of sales — 2 means 2%. One of these is over 50%.'
 }
 
-/** The year to store, or what is wrong with it. `moved`: the new end of its first week, if that was not on the day that weeks end on. */
+/** The year to store, or what is wrong with it. `moved`: the new end of its first week, if the typed day was not one on which weeks end. */
 export function readPlan(typed: Typed): { row: PlanRow; moved: string | null } | { why: string } {
   const row = rowOf(typed)
   const why = problemOf(row)

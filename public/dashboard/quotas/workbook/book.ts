@@ -29,7 +29,7 @@ export interface Book {
   oem_quota: number | null
   /** Each quarter's share of the year, where the sheet splits its quota. */
   split: number[] | null
-  /** Cells that can't be read, by their place. */
+  /** What can't be read, with its row: "row 12: n/a". */
   unread: string[]
 }
 
@@ -43,7 +43,9 @@ function dayIn(value: Cell): string | null {
   return new Date((Math.round(value) - 25_569) * 86_400_000).toISOString().slice(0, 10)
 }
 
-/** Whether a text is meant as the date of a week: 12/12, Dec 12, 12 December. Rows with sums have other words there. */
+/**
+ * Whether a text in the column of dates is meant as the date of a week: 12/12, Dec 12, 12 December. Rows with sums have other words in that column.
+ */
 function isDay(written: string): boolean {
   const [, before, after] = /^(?:(\p{L}+)[.\s]*)?\d{1,2}(?!\d)[-.\s]*(\p{L}+)?/u.exec(written) ?? []
   return /^\d+[-/.]/.test(written) || monthOf(before ?? after ?? '') > 0

@@ -18,7 +18,7 @@ export interface Review {
   same: number
   /** Weeks of the workbook that are not written, because somebody has typed their figures. */
   kept: BookWeek[]
-  /** Dates on which no week ends. */
+  /** Dates in the workbook on which no week ends. */
   offDays: string[]
 }
 
