@@ -29,7 +29,7 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
     i % step === 0 &&
     html`<span class="label${i % (2 * step) !== 0 && ' spare'}" style="left: ${((i + 0.5) * 100) / labels.length}%">${label}</span>`
 
-  return html`<div class="chart" role="img" aria-label="Sales by week, regular and OEM" style="--scale: ${usd(max).length}ch">
+  return html`<div class="chart" role="img" aria-label="Sales, regular and OEM" style="--scale: ${usd(max).length}ch">
     <svg viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
       ${scale.map(amount => html`<line x1="0" x2="${width}" y1="${yOf(amount)}" y2="${yOf(amount)}" />`)}
       ${regular.map((amount, i) => html`${bar(i, 'regular', amount)}${bar(i, 'OEM', oem[i] ?? 0, amount)}`)}
