@@ -27,7 +27,10 @@ export const readList = early((territory: string) =>
   ]),
 )
 
-/** Reads and draws the list. The details of all accounts are still being read when it resolves (`readAllDetails`). What could not be read stays as it was. */
+/**
+ * Reads and draws the list. The details of all accounts are still being read when it resolves (`readAllDetails`). What could not be read stays as it
+ * was.
+ */
 export const loadList = newest(
   () => readList(page.TERR!.id),
   async ([accounts, settings, lists, types, requests, carried]) => {
@@ -106,7 +109,7 @@ export const askDetails = early((list: string) => {
   ])
 })
 
-/** What could not be read stays as it was. */
+/** Reads the details of these accounts. What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
   const written = new Set<string>()
   outdatedReads.add(written)

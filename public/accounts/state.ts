@@ -21,7 +21,7 @@ export type Detail = (typeof DETAILS)[number]
 
 /** The week's incentive counts, which have a Save of their own. */
 interface Counts {
-  /** The account that they are loaded for. */
+  /** The account whose counts are loaded. */
   forAccount: () => string | null
   isDirty: () => boolean
   /** Whether the week on screen holds counts for this person. */
@@ -42,11 +42,11 @@ export const page = {
   ALL: [] as Account[],
   ACCTS: [] as Account[],
   ORPHANS: [] as Account[],
-  /** Why the accounts could not be read, as long as there are none. */
+  /** Why the accounts could not be read. Blank while the page has any accounts, even older ones. */
   UNREAD: '',
   /** What else the list lacks because it could not be read. */
   MISSING: new Set<string>(),
-  /** By account. An account that nobody has set up has none. */
+  /** The settings by account. An account that nobody has set up has none. */
   SETTINGS: new Map<string, Settings>(),
   /** Whether the settings were read at least once, perhaps from the device's copy. */
   SETTINGS_READ: false,
@@ -98,7 +98,7 @@ export const page = {
 
 /**
  * What cards can ask to be told about.
- * `list`: accounts, their settings, price lists or types. `read`: all of that was read again, so last calls and the like are due, too.
+ * `list`: accounts, their settings, price lists or types. `read`: all of that was read again, so the last calls have to be, too.
  * `calls`: last calls and open visits. `catalogue`: the distributor's products.
  * Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */
@@ -106,7 +106,7 @@ export const { changed, whenChanged } = changes<
   'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins' | 'visits'
 >()
 
-/** Admins create, retire and delete outright; anybody else asks. */
+/** Whether this login is an admin: admins create, retire and delete accounts at once, and anybody else has to ask for it. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
@@ -119,7 +119,7 @@ export const settingsOf = (account: string | undefined): Settings | undefined =>
 export const isUnread = (detail: Detail, known: unknown[]): boolean =>
   !known.length && !page.READ[detail].has(page.CURRENT?.id ?? '')
 
-/** Whether an account is the territory's own, on which nothing is revenue. */
+/** Whether an account is one of the territory's own, for write-offs, promotions or equipment. Nothing on such an account is revenue. */
 export const isInternal = (account: string | undefined): boolean => !!settingsOf(account)?.internal_kind
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ALL.find(account => account.id === id)

@@ -14,7 +14,7 @@ export const { isShowing, showing } = own
 export function show(view: View): void {
   const before = own.showing()
   if (before === 'list' && view !== 'list') LIST_SCROLL = scrollY
-  // The message that the previous page left has been read once somebody goes on to another view.
+  // The message from the previous page goes as soon as somebody opens another view.
   if (before && before !== view) $('arrival').textContent = ''
   own.show(view)
   if (view !== 'detail') document.body.classList.remove('wideGrid')

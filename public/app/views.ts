@@ -36,7 +36,7 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   scrollTo(0, 0)
 }
 
-/** Answers `reads` if the view `key` is open, so that the caller waits for them. Nobody waits for the data of other views. */
+/** Answers `reads` if the view `key` is open, and nothing otherwise. So callers wait only for data that the open view shows. */
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
   rnParam('v') === key ? reads : undefined
 

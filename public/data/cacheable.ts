@@ -21,7 +21,7 @@ export const RN_CACHEABLE = [
 ]
 
 /**
- * Tables that the device keeps no copy of, although screens read them. Without signal no screen counts as incomplete for that: the cards keep what
- * they read last, or say what is missing.
+ * Tables that the device keeps no copy of, although screens read them. Without signal the status bar doesn't say for that reason that a screen could
+ * not load: the cards keep what they read last, or say what is missing.
  */
 export const RN_OPTIONAL_READS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

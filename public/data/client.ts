@@ -24,7 +24,7 @@ import { tooLarge } from './too-large.ts'
 import type { Client } from './types.ts'
 import { rnNoteWrite } from './wrote.ts'
 
-/** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
+/** Replaces what browsers say when the signal is lost ("TypeError: Failed to fetch"), because pages show people why a request failed. */
 const fetchWithPlainErrors: typeof fetch = (input, init) =>
   rnLeashedFetch(input, init).catch((cause: unknown) => {
     throw Object.assign(new Error('nothing answered', { cause }), { name: NO_SIGNAL })
@@ -187,7 +187,7 @@ const unkept = new Map<string, string>()
 const loginStorage = {
   getItem: (key: string) => device.read(key) ?? tab.read(key) ?? unkept.get(key) ?? null,
   setItem(key: string, login: string) {
-    // The old login may be what leaves no room for the new one.
+    // A full device first deletes the old login, which may be what leaves no room for the new one.
     if (!device.write(key, login)) device.remove(key)
     if (device.write(key, login)) tab.remove(key)
     else if (!tab.write(key, login)) unkept.set(key, login)

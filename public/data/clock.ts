@@ -44,7 +44,7 @@ export function hearClock({ headers }: Response, asked: number): void {
 
 /** When something was held, with what was known of the device's clock at the time. */
 export interface Moment extends Omit<Clock, 'told'> {
-  /** By the device's clock. */
+  /** What the device's clock showed at that moment. */
   at: number
 }
 
@@ -85,7 +85,8 @@ export function whenDone(made: Moment): { noted: number; from: number; to: numbe
   const [now, { told = [], ahead: aheadNow, heard: heardNow }] = [rnTrueNow(), clock()]
   const isPossible = (moment: number) => moment > heard - tolerance && moment < now + tolerance
   const noted = timeOf(made)
-  // Without an answer since then nothing more is known, even if the clock shows an earlier time now.
+  // The noted time stays if it is possible, or if the server hasn't answered since: without an answer nothing more is known, even if the clock shows
+  // an earlier time now.
   if (heardNow <= heard || isPossible(at - ahead)) return { noted, from: noted, to: noted }
   // The clock was wrong at the time. Each of its settings since then is tried, and the first one that gives a possible time counts.
   const since = told.filter(one => one.heard > heard).map(one => one.ahead)

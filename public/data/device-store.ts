@@ -32,7 +32,8 @@ export function deviceStore<Name extends string>(
         const request = indexedDB.open(name, version)
         request.onupgradeneeded = () => build(request.result)
         request.onsuccess = () => {
-          // A later version of the application must not wait for this page.
+          // Gives up the connection when a later version of the application wants to change the database, which would otherwise have to wait for this
+          // page.
           request.result.onversionchange = () => request.result.close()
           // Tablets take the connection from a page that was long in the background; the next use makes a new one.
           request.result.onclose = () => {

@@ -14,7 +14,7 @@ interface CachedRead {
 }
 
 const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
-  // A new database may mean that the system has deleted the old one. The note of which stores have copies would still be there.
+  // A new database may mean that the system has deleted the old one, with its copies. So the note of which stores have copies is deleted, too.
   device.remove(RN_READY_KEY)
   for (const [name, keyPath] of [
     ['reads', 'k'],
@@ -116,7 +116,10 @@ export function rnKeyFor(builder: unknown, what: string): string | null {
   return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')
 }
 
-/** Changes the device's copy of an answer: the page may be left before it can ask again. `none`: the rows to start from without a copy. */
+/**
+ * Changes the device's copy of an answer without asking the backend again: the page may be left before that. `none`: the rows to start from without a
+ * copy.
+ */
 export async function rnAmendCopy<R>(
   request: PromiseLike<{ data: R[] | null }>,
   table: string,

@@ -51,7 +51,7 @@ async function alone<T>(on: string, patience: number, work: (only: boolean) => P
 /** Lets one page at a time read held work, change it and put it back. If two did so at once, one would undo what the other has just held. */
 export const rnChangeHeld = <T>(change: () => Promise<T>): Promise<T> => alone('held', 2000, change)
 
-/** Sends a count from the screen, or a held one that somebody sends by hand, and takes the call's held counts out of the outbox. */
+/** Sends a save of a call, straight from the screen or a held one that somebody sends by hand, and takes the call's held saves out of the outbox. */
 export const rnSendVisitJob = (
   client: Client,
   payload: VisitJob,
@@ -68,7 +68,7 @@ export const rnSendVisitJob = (
     const sent = await sendVisit(client, { ...whole, strays }, raise)
     if (sent.offline && sent.busy) later(15_000, 'busy')()
     if (!sent.ok) return sent
-    // If another page is still sending an older state, that one may land last. So this one stays held, and is sent once more.
+    // If another page is still sending an older save, that one may land last. So the merged save stays held, and is sent once more.
     for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
     return { ...sent, merged: sent.merged || whole !== payload }
   })
@@ -90,7 +90,7 @@ export interface SentDetail {
 let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
 /**
- * Held work, grouped by store. All calls of a store change its shelf, so they are sent one after the other, each count right before its paper. Stores
+ * Held work, grouped by store. All calls of a store change its shelf, so they are sent one after the other, each call right before its paper. Stores
  * that have signed or paid come first, because the signal may not last for the others.
  */
 function inTurn(jobs: Job[]): Job[][] {
@@ -177,7 +177,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
   const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
-  // Documents point at the lines of their call, so they wait until its count has landed.
+  // Documents refer to the lines of their call, so they wait until the call itself has been saved.
   const waitsForCount = ({ kind, payload }: Job) =>
     kind === 'invoice' &&
     jobs.some(job => job.kind === 'visit-save' && job.payload.head?.id === payload.visitId && !hasLanded(job))
@@ -199,7 +199,7 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
       if (store.length) stores.unshift(store)
     }
   }
-  // Three stores are sent at a time, but only once a first job has arrived: with a very weak signal, three at once would all come too late, each time.
+  // Three stores are sent at a time, but only once a first job has arrived: with a very weak signal, three at once would always come too late.
   await sendUntil(() => isOver() || has('sent'))
   await Promise.all([sendUntil(isOver), sendUntil(isOver), sendUntil(isOver)])
   return outcomes
@@ -217,7 +217,7 @@ function lateLast(stores: Job[][]): Job[][] {
 function noteAnswer(job: Job, outcome: Outcome): void {
   unanswered.delete(rnStoreOf(job))
   if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
-  // The signal is good enough again, so no store is put last any more.
+  // Something was sent, so the signal is good enough again, and no store has to come last any more.
   if (outcome === 'sent') unanswered.clear()
 }
 
@@ -244,7 +244,7 @@ export async function rnSettleHeld(
   return rnOutbox.sent(job)
 }
 
-/** Why work was refused, for a line that already says that it was. */
+/** Why work was refused. "Failed: " is left out, because the line that shows the reason says so already. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
 async function attempt(client: Client, id: string): Promise<Outcome> {

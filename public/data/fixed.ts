@@ -9,7 +9,7 @@ interface FixedPaper {
   visit: string
   account_id: string
   doc: FollowedPaper
-  /** Parts that are ordered but on no document, and special orders that nobody has asked for yet. Only the call's first entry has them. */
+  /** Parts that are ordered but on no document, and special orders that nobody has requested yet. Only the call's first entry has them. */
   missing?: string[]
   unasked?: string[]
 }

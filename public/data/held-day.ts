@@ -1,4 +1,4 @@
-// On which day held work was done, where a wrong clock has dated it.
+// Finds out on which day held work was really done, if the device's clock was wrong at the time.
 import { momentNow, rnTrueNow, whenDone } from './clock.ts'
 import type { HeldDocuments, HeldVisit, Job } from './outbox.ts'
 import { daysBetween, redate } from './redate.ts'
@@ -32,10 +32,11 @@ export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv
 export function whenHeld(job: Job) {
   const { at, made } = job
   const { noted, from, to } = made ? whenDone(made) : { noted: at, from: at, to: at }
-  // Versions up to 1.1.0 didn't believe a clock that had been set right without signal, and dated such work too late.
+  // Versions up to 1.1.0 still corrected a clock that somebody had set right without signal, and so dated the work too late. That late time is then
+  // the one to correct.
   const late = made ? made.at - made.ahead : noted
   const isLate = late > noted + smallShift && made?.day === dayOf(late)
-  // The work was done before anybody was first asked for its day.
+  // The work was done before anybody was first asked for its day, so `to` is no later than that.
   return { noted: isLate ? late : noted, from, to: Math.max(from, Math.min(to, job.asksSince ?? to)) }
 }
 
@@ -96,7 +97,7 @@ function redated<J extends Job>(job: J, isAlone = false): J {
   return { ...right, made: clockWhenDated(right) }
 }
 
-/** All held jobs, oldest first, with dates corrected by what the device knows now. A job without a correction is the same record. */
+/** All held jobs, oldest first, with dates corrected by what the device knows now. A job that needs no correction stays the same object. */
 export function withRightDates(held: Job[]): Job[] {
   const asked = held.map(job => redated(job)).filter(rnAsksItsDay)
   return held
@@ -134,7 +135,8 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
     : from === to && from !== noted
       ? from - noted
       : daysBetween(was, day) * 86_400_000
-  // The clock may have been set right before the store signed or got the goods: such a time stays. Neither can be before the call.
+  // The clock may have been set right between the call and its signature or handover: a time that is right already stays. Neither of them can be
+  // before the day of the call.
   const isOnDay = (at: number) =>
     dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
   const isRight = isTimed ? isNearer(signed + by, signed) : isOnDay

@@ -98,7 +98,7 @@ export { rnCleanName, rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey,
 export type { Database } from './database.ts'
 export { asJson, type Client, type Insert, type Row, type Tables } from './types.ts'
 
-// Tests of the rules import this without a page.
+// Only on a page: the tests in `tests/rules/` import this file without one.
 if (typeof document !== 'undefined') {
   window.RN_DATA = RN_DATA
   setUpSignal()

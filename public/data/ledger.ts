@@ -29,7 +29,7 @@ export const RN_DATA = {
     row.failed += failed
   },
 
-  /** For a developer at the browser's console, like `cache`: no page calls these two. */
+  /** `stats` and `cache` are for a developer at the browser's console: no page calls them. */
   stats() {
     return {
       requests: RN_DATA.calls,

@@ -5,7 +5,7 @@ import type { Row } from './types.ts'
 const numberOf = (figure: unknown) => (figure === null || figure === undefined ? null : Number(figure))
 const textOf = (words: unknown) => (typeof words === 'string' ? words.trim() : '') || null
 
-/** Columns that say which line it is, or that follow from others. */
+/** Columns that aren't figures: they say which line it is, or follow from other columns. */
 type OtherColumns =
   | 'id'
   | 'distributor_id'
@@ -66,7 +66,10 @@ export const hasFigures = (line: Written): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 
 type Count = number | null | undefined
-/** What is missing on the shelf, negative when it holds too much. Rounded: 2.3 − 0.8 comes out below 1.5, and would then be rounded down. */
+/**
+ * What is missing on the shelf, negative when it holds too much. Rounded to thousandths: 2.3 − 0.8 comes out slightly below 1.5, and would later be
+ * rounded down instead of up.
+ */
 export const missingOnShelf = (par: Count, counted: Count): number | null =>
   par === null || par === undefined || counted === null || counted === undefined
     ? null

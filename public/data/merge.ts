@@ -46,7 +46,10 @@ export interface CallState {
   rows: Fields[]
 }
 
-/** The columns of a call that people type. `stateColumns` are those that say how it stands; there the later save counts. */
+/**
+ * `typedColumns`: what people type about a call as a whole. `stateColumns`: how far the call has come, and how it went; of these the later save
+ * counts.
+ */
 const typedColumns = ['visit_date', 'week_ending', 'notes']
 const stateColumns = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const lineOfPart = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
@@ -54,7 +57,10 @@ const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
 /** Whether nobody else has changed a value since this sheet read it. */
 const isAsRead = (there: unknown, known: unknown) => possibleValues(known).some(one => isSame(there, one))
 
-/** Whether the value from here counts: it was changed here. `late`: this save is the older one, so a change on file wins. */
+/**
+ * Whether this sheet's own value counts, because it was changed here. `late`: this save is older than the state on file, so a value that was changed
+ * there, too, wins.
+ */
 const isChangedHere = (own: unknown, onFile: unknown, known: unknown, late: boolean): boolean =>
   !isSame(own, known) && !(late && !isAsRead(onFile, known))
 
@@ -106,7 +112,8 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
     if (lineOfPart(onFile, here)) return []
     const was = lineOfPart(known, here)
     if (!was || unsure?.includes(String(here.part_no))) return [here]
-    // Somebody else has taken the line off, or it has moved to another call, which keeps it. Only the figures that were changed here come back.
+    // Somebody else has taken the line off, or has moved it to another call, where it stays. This call gets a new line, with only the figures that
+    // were changed here.
     const back = withSuggested({
       ...here,
       ...mergedFields(here, emptyFigures, was, late, Object.keys(emptyFigures)),
@@ -134,12 +141,15 @@ export function mergedInto(job: VisitJob, onFile: CallState, known: KnownCall, l
 
 const savesOf = (job: VisitJob): VisitJob[] => job.saves ?? [job]
 
-/** Whether a save is older than the state on file, as `private.is_overtaken` judges it. A state from the future is never newer. */
+/**
+ * Whether the state on file is newer than a save. A state whose time lies more than five minutes ahead isn't newer: a device with a wrong clock has
+ * saved it. `private.is_overtaken` judges in the same way.
+ */
 const isOvertaken = (sent: number, onFile: number, now: number) => sent < onFile && onFile <= now + 5 * 60_000
 
 /**
- * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: those that were held may be
- * older than that state, and the last one newer. `now`: the time by the database's clock. `ahead`: how far this device's clock is ahead of that.
+ * Applies a job to a state that somebody else has saved since its sheet was read. A job may be made of several saves: the held ones may be older than
+ * that state, although the last one is newer. `now`: the time by the database's clock. `ahead`: how far this device's clock is ahead of that.
  */
 export function mergedIntoNewer(
   job: VisitJob,
@@ -175,7 +185,10 @@ export interface Clash {
   to?: string
 }
 
-/** The figures that differ between `job` and the state that was on file, saved by `by`. `merged`: the result of the merge. */
+/**
+ * The figures that both `job` and the save on file have changed since the sheet read them, each to another value. `by`: who made the save on file.
+ * `merged`: the result of the merge.
+ */
 export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: string | null): Clash[] {
   const parts = new Set([...job.rows, ...met.rows].map(row => String(row.part_no)))
   return [...parts].flatMap(part_no =>
@@ -188,7 +201,10 @@ export function clashesOf(job: VisitJob, met: CallState, merged: VisitJob, by: s
   )
 }
 
-/** What is known of a call once a job was sent and nothing has answered. */
+/**
+ * What a sheet knows of its call after a job was sent and nothing has answered: wherever the job changed a value, the old or the new one may be on
+ * file.
+ */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields = {}, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, inDoubt(was[name] ?? null, now[name] ?? null)]))
@@ -207,19 +223,25 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
 
 const changeOfPart = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
 
-/** Whether a shelf change of the job comes unchanged from a held save. What another sheet has made of that part since then counts instead. */
+/**
+ * Whether the sheet has only taken over this shelf change from a held save. If another sheet has changed the part again since, that change counts
+ * instead.
+ */
 function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
   const was = changeOfPart(known?.shelf, row)
   return !!was && isSame(was.par, row.par) && isSame(was.active, row.active)
 }
 
-/** Leaves out the shelf changes that a job has from a held save: that one was sent since, or `withHeldShelf` adds them as they are held now. */
+/**
+ * Leaves out the shelf changes that the sheet has only taken over from a held save. Either that save was sent since, or `withHeldShelf` adds its
+ * changes as they are held now.
+ */
 export function withoutHeldShelf(job: VisitJob): VisitJob {
   const parRows = job.parRows.filter(row => !wasHeld(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
-/** Adds the shelf changes of a held count to the job, except for a part that this sheet has added itself and taken off again. */
+/** Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this sheet has taken off again. */
 export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
   const isOld = (row: ShelfChange) => wasHeld(job, row)
   const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [
@@ -231,7 +253,7 @@ export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
   return { ...job, parRows: both(withoutHeldShelf(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
-/** Merges a count that is held for the same call, perhaps from another sheet, into the next save. */
+/** Merges a held save of the same call, perhaps from another sheet, into the next save. */
 export const withHeldCount = (job: VisitJob, held: VisitJob): VisitJob => ({
   ...mergedInto(withHeldShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],

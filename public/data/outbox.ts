@@ -171,8 +171,9 @@ export const rnOutbox = {
   /** All held work with corrected dates, to be shown. Nothing is written. */
   all: async (): Promise<Job[]> => withRightDates(await storedJobs()),
   /**
-   * All held work, to be sent or changed. Dates from a wrong clock are first corrected on the device itself, as soon as an answer has told what time
-   * it is: a job is settled only if it is stored as it was sent, and a date in the future would pass for right once that day has come.
+   * All held work, to be sent or changed. Once an answer has told what time it is, wrong dates are first corrected in the outbox itself. Otherwise a
+   * job that was sent with a corrected date would differ from the stored one, and stay held; and a date in the future would pass for right once that
+   * day has come.
    */
   async correctDates(): Promise<Job[]> {
     const held = await storedJobs()
@@ -183,10 +184,10 @@ export const rnOutbox = {
         for (const job of withRightDates(read.result)) if (!read.result.includes(job)) store.put(job)
       }
     })
-    // No page is told: all of them have shown the corrected dates before.
+    // No page has to redraw: `all` has given them the corrected dates before.
     return rnOutbox.all()
   },
-  /** The job as it is stored. Call `correctDates` first. */
+  /** The job as it is stored. A wrong clock may have dated it, so call `correctDates` first. */
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   update: (job: Job) => storeJob({ ...job, by: loginHere() ?? job.by }),
@@ -211,7 +212,7 @@ export const rnOutbox = {
       open: jobs.filter(job => window.rnOutboxSkip?.(job)).length,
     }
   },
-  /** Takes a sent job off, or puts a newer state of it in its place. */
+  /** Removes a sent job from the outbox, or puts a newer state of it in its place. */
   sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
   /** Counts a refusal against a job; the third sets it aside until a person sends it, or `rights` have changed. */
   refused: (job: Job, message: string, rights = job.refusedTo) =>
@@ -219,7 +220,7 @@ export const rnOutbox = {
       const attempts = stored.attempts + 1
       const status = attempts >= maxAttempts ? 'failed' : 'held'
       const refused = { ...stored, attempts, lastError: message, status, refusedTo: rights } as Job
-      // The refusal may be due to the day that somebody has named: an impossible one is asked for again.
+      // The refusal may be due to the day that somebody has named. Without `isSure`, the person is asked again if that day is impossible.
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
   /** Notes what the login could do when work that was set aside was refused again, for a reason other than the work itself. */
@@ -232,7 +233,7 @@ export const rnOutbox = {
     // Read again, because another tab may have changed the call or its paper.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
     const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
-    // The paper goes first. If this is interrupted, the call still asks for its day.
+    // The paper gets its day before the call does. If this is interrupted, the call still asks for its day, and all of it is done again.
     for (const job of jobs)
       if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await storeJob(datedOn(job, call, day, time))))
         return false

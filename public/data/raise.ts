@@ -1,9 +1,10 @@
-// A call's paper, raised as one act with its save: all of it or none, and the same request again changes nothing.
+// A call's paper, which is made in one request with the call's save. If one document is refused, none is made, but the save stays. The same request
+// again changes nothing.
 import type { VisitJob } from './replay.ts'
 import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
-/** A document to make. A head without `kind` names an existing one, which is opened, and submitted if the head says so. */
+/** A document to make. A head without `kind` names a document that exists already: it is submitted to the warehouse if the head says so. */
 export interface AskedPaper {
   head: { id: string } & Partial<Insert<'rn_invoices'>>
   lines?: Insert<'rn_invoice_lines'>[]
@@ -14,7 +15,7 @@ export interface Raise {
   paperOf: (job: Pick<VisitJob, 'head' | 'rows'>) => AskedPaper[]
   /** Documents that somebody was shown and wants left as they are, with new ones beside them. */
   beside: string[]
-  /** Special orders to ask for. */
+  /** Special orders to request along with the paper. */
   requests: Insert<'rn_special_orders'>[]
 }
 
@@ -38,9 +39,12 @@ export interface FollowedPaper extends Pick<
   changes: PaperChange[] | null
   /** Parts whose price has changed. A line with a price keeps it; a line without one, where `was` is null, gets the new one. */
   prices: { part_no: string; was: number | null; now: number }[] | null
-  /** The signature had landed without an answer, and somebody has cleared it since. */
+  /** This device had sent a signature and got no answer. The signature was on file, and somebody has cleared it since. */
   isCleared?: boolean
-  /** Parts that the document bills too much of. The document itself can't be changed any more. */
+  /**
+   * Parts of which the call's documents together bill more than is ordered, each with the quantity on this one. This document can't be changed any
+   * more.
+   */
   says: { part_no: string; qty: number }[]
 }
 
@@ -49,11 +53,11 @@ export interface Followed {
   docs: FollowedPaper[]
   /** Documents that were withdrawn because they had no lines left. */
   gone: Pick<Row<'rn_invoices'>, 'id' | 'kind' | 'document_no'>[]
-  /** Kinds of which more than one document is still open: nobody can tell which is meant. */
+  /** Kinds of which more than one document can still be changed. Nobody can tell which of them should bill the order, so none was changed. */
   several: string[]
   /** Parts that are ordered but on no document, each as words like “3 × A”. */
   missing: string[]
-  /** Special orders that nobody has asked for yet, in words like “3 × A”. */
+  /** Special orders that nobody has requested yet, in words like “3 × A”. */
   unasked: string[]
   /** Why nothing was written. */
   refused?: string
@@ -66,6 +70,6 @@ export interface Raised {
   refused?: { kind: string; why: string }
   /** One for each document asked for. `made`: it is new. `changes`: what changed on an existing one; null when it was left as it is. */
   docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
-  /** The document to go to, as its own page shows it. */
+  /** The document to show next, with all that its screen needs. */
   paper?: PaperView | null
 }

@@ -2,7 +2,7 @@
 
 const dateFields = ['visit_date', 'doc_date', 'received_on']
 const timeFields = ['updated_at', 'signed_at', 'delivered_at']
-/** Fields that tell how a call is on file, or may be. Their times stay, because the server compares them with its own. */
+/** Fields that tell in which state a call is on file, or may be. Their times stay, because the server compares them with its own. */
 const keptFields = ['known', 'strays']
 
 const aDay = 86_400_000
@@ -11,7 +11,7 @@ export const daysBetween = (from: string, to: string): number => numberOf(to) - 
 
 /** The week's end under which work is booked once its day moves from `was` to `day`. A week that somebody has chosen stays. */
 function weekFor(week: string, was: string, day: string): string {
-  // The usual week's end lies between two days before the day and four days after it.
+  // The week of a day usually ends between two days before that day and four days after it. Any other week was chosen by somebody.
   const first = numberOf(was) - 2
   if (numberOf(week) < first || numberOf(week) > first + 6) return week
   const from = numberOf(day) - 2
@@ -19,13 +19,13 @@ function weekFor(week: string, was: string, day: string): string {
 }
 
 export interface Shift {
-  /** What is dated on this day belongs to `day`. */
+  /** The wrong day: what is dated on it moves to `day`. */
   was: string
   day: string
-  /** By how many milliseconds every time moves. None moves past `latest`. */
+  /** By how many milliseconds each timestamp is moved. None is moved past `latest`. */
   by: number
   latest: number
-  /** Which moments are right as they are. */
+  /** Whether a time is right already, and stays. */
   isRight?: (moment: number) => boolean
 }
 

@@ -10,7 +10,7 @@ import { rnUnansweredPaper } from './unanswered.ts'
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
-  /** Parts whose stock level (par) the call changes, and parts that join the store's list. */
+  /** Parts whose stock level (par) the call changes, and parts that it adds to the store's shelf. */
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
   /** No save of the call was ever answered: nobody but this device can know of it. */
@@ -68,7 +68,7 @@ export interface NoAnswer {
   busy?: boolean
   ok?: undefined
 }
-/** `status` tells a lost login from a refusal. */
+/** `status`: the HTTP status. It tells a lost login (401) from a refusal of the work. */
 export interface Refused {
   ok: false
   error: string
@@ -87,9 +87,9 @@ export interface VisitSent {
   rows: VisitJob['rows']
   /** Whether somebody else had saved the call since it was opened, so that more is on file than its sheet shows. */
   merged: boolean
-  /** The figures that somebody else had changed as well. */
+  /** The figures that somebody else had changed as well, each to another value. */
   clashes?: Clash[]
-  /** Parts that have joined the store's list. */
+  /** Parts that the save has added to the store's shelf. */
   shelf: { id: string; part_no: string }[]
   /** What became of the call's existing paper; null where there is none. */
   followed?: Followed | null
@@ -97,7 +97,10 @@ export interface VisitSent {
   raised?: Raised
   offline?: undefined
 }
-/** `firstId`: the first document that carries what was sent, if it still bills anything. `waiting`: money that pays the store's next invoice. */
+/**
+ * `firstId`: the first document that now has the lines which were sent; null when none of these documents bills anything any more. `waiting`: money
+ * that pays the store's next invoice.
+ */
 export interface DocumentsSent {
   ok: true
   firstId: string | null
@@ -115,7 +118,10 @@ interface Answer {
   statusText: string
 }
 
-/** Waits for an answer. Without one the send stops, as it does after a refusal if `where` is given. The device's copy is no answer here. */
+/**
+ * Waits for an answer. The send stops if there is none, or if nobody is signed in any more. With `where`, it stops after any other refusal, too. The
+ * device's copy is no answer here.
+ */
 async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
   if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
@@ -142,7 +148,7 @@ interface CallSaved {
   /** Who saved the lines in `newer`, unless it was the same person. `now` is the database's time. */
   by?: string | null
   now?: string
-  /** Parts that have joined the store's list. */
+  /** Parts that the save has added to the store's shelf. */
   shelf?: { id: string; part_no: string }[]
   /** Which change of the shelf was refused. The call itself is saved. */
   unshelved?: { of: 'levels' | 'joining'; why: string }
@@ -211,7 +217,7 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
     job = result
     // From this list the database tells the person who made the other save.
     if (clashes.length) job.head.unread = asJson(clashes)
-    // This may be another call, which the first one was merged into.
+    // The answer may name another call: the one that this call was merged into.
     job.head.id = visit.id
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
@@ -299,7 +305,7 @@ export async function sendDocuments(
     const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
       doc.isCleared = cleared.includes(doc.id) && !doc.signed_at
-      // The answer in `followed` was made before the signature went on.
+      // `followed` was put together before the documents were signed, so the time of the signature is added here.
       if (!doc.isCleared) doc.signed_at ??= docs[landed.findIndex(({ id }) => id === doc.id)]?.ink?.signed_at ?? null
     }
     if (refused) {
@@ -314,11 +320,11 @@ export async function sendDocuments(
 }
 
 interface Landed {
-  /** For each document that was sent, the one that has its order now: somebody else may have raised one already. */
+  /** For each document that was sent, the one that now bills its goods: the document itself, or one that somebody else had raised before. */
   docs?: { id: string }[]
   followed?: Followed | null
   waiting?: Row<'rn_waiting_money'>[]
-  /** Documents whose signature had landed without an answer and was cleared since. It doesn't come back. */
+  /** Documents whose signature was on file already, after an earlier try without an answer, and was cleared there since. It isn't put back. */
   cleared?: string[]
   /** Without `step` the paper itself was refused, and nothing of it landed; otherwise only its signature. */
   refused?: { kind: string; step?: string; why: string }

@@ -77,17 +77,17 @@ export const NO_ANSWER = 'No answer, so it may or may not have been done. You wi
 /** The message when a login may not change a row. The database then leaves the row as it is, without an error. */
 export const NOT_ALLOWED = 'this login may not change this'
 
-/** What was heard of a field on file since its box was filled. */
+/** What is known of a field on file since its box was filled. */
 interface FieldState {
   /** What the box was filled with. If it is filled with something else later, the row was read again, and nothing older counts. */
   filled: unknown
-  /** The value on file when it was last heard: what the box was filled with, or what a colleague has put there since and the person was told of. */
+  /** The value on file as far as the form knows: what the box was filled with, or what a colleague has put there since and the person was told of. */
   stands: unknown
   /** Values that were sent without an answer since the box was filled: any of them may be on file. */
   sent: unknown[]
 }
 
-/** What was heard after a form was filled, by row and field. The field `THERE` tells whether there is such a row. */
+/** What is known of each row's fields since a form was filled with them. The field `THERE` tells whether there is such a row. */
 const fieldStates = new Map<string, Map<string, FieldState>>()
 const THERE = ''
 const rowKey = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
@@ -118,7 +118,7 @@ function boxOf(place: string, field: string, known: unknown, reads: unknown): Bo
   return { ...held, means, isChanged: isChanged && !isDoubt(reads) }
 }
 
-/** Every state that these fields may have on file, as far as anybody knows. */
+/** States in which these fields may be on file. Each possible value of a field is in at least one of them. */
 function statesOf(fields: [string, FieldState][]): Fields[] {
   const all = fields.map(([field, { stands, sent }]) => [field, [stands, ...sent]] as const)
   const most = Math.max(0, ...all.map(([, values]) => values.length))
@@ -144,7 +144,9 @@ interface RowToSend {
   boxes: Map<string, Box>
 }
 
-/** Whether a form has shown a row that was on file. Nobody can tell for settings: they apply without a row, and are found by their owner. */
+/**
+ * Whether a form has shown a row that was on file. The answer for settings is always no: a form shows them even without a row, so nobody can tell.
+ */
 const wasThere = (key: object, known: Fields | null | undefined) =>
   ('id' in key || Object.keys(key).length > 1) &&
   Object.entries(known ?? {}).some(([field, value]) => !(field in key) && !isBlank(possibleValues(value)[0]))
@@ -181,7 +183,7 @@ function rowToSend<Name extends keyof Tables>(
   return { ...sending, row }
 }
 
-/** Forgets what was heard of a row: it is on file as it was sent, and its form knows that. */
+/** Forgets what was noted of a row before this save: the row is now on file as it was sent, and its form knows that. */
 function forget({ place, boxes }: RowToSend): void {
   for (const field of boxes.keys()) fieldStates.get(place)?.delete(field)
 }
@@ -224,7 +226,7 @@ export const TYPE_AGAIN = 'Type yours again to put it in its place.'
 /** For a button that only takes something off. */
 export const REMOVE_AGAIN = 'Press again to take it off anyway.'
 
-/** Says what somebody else has changed, and notes it as the known state: the next save overwrites it, or leaves it. */
+/** Says what somebody else has changed, and notes that the person knows it now: the next save isn't refused for the same change again. */
 function noteOthers(
   table: string,
   sent: RowToSend[],

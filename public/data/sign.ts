@@ -30,7 +30,7 @@ export type CallPaper = Pick<
   booked: Row<'rn_payments'>[]
 }
 
-/** What a van lacks of a line. */
+/** A line of a document for which the van has too little: `by` so many units. */
 export interface Short {
   id: string
   part: string
@@ -89,7 +89,7 @@ export interface Signature {
     notes?: string | null
   }[]
   ink?: {
-    /** Made once for each signature, so that one whose answer was lost is known. */
+    /** The id of the signature. By it the database knows a signature that is sent again because its answer was lost. */
     ink_id?: string
     signature?: string | null
     signed_on_paper?: boolean

@@ -14,7 +14,7 @@ const RN_AUTH_MS = 8000
 const RN_LOGIN_WAIT = 6000
 /** How long a read may take while the page is offline: the device has a copy. */
 const RN_OFFLINE_MS = 4000
-/** A write has no copy to fall back on, and is given longer. */
+/** How long a write may take while the page is offline. The device has no copy to use instead, so this is longer. */
 const RN_WRITE_MS = 15_000
 /** After something got no answer: for how long reads are answered from the copy, and nobody waits for a fresh login. */
 const RN_OFFLINE_HOLD = 20_000
@@ -35,16 +35,19 @@ const RN_FRESH_MS = 2000
  */
 const line = {
   isSlow: false,
-  /** The last answer, 0 for never. */
+  /** When anything last answered, 0 for never. */
   heardAt: 0,
   /** When a read was last cut off, 0 for never. */
   cutOffAt: 0,
-  /** Requests to a backend at another address since anything last answered, also given-up ones, and those of earlier pages in this tab. */
+  /**
+   * How many requests were sent to a backend at another address than the page's since anything last answered. Those that were given up count, too,
+   * and those of earlier pages in this tab.
+   */
   unheard: Number(tab.read('rn.unheard')),
 
   /** The backend's origin, known from the first request on. */
   backend: '',
-  /** The next probe, how many wait for their answer, and whether one waits that is given longer. */
+  /** The timer of the next probe, how many probes wait for their answer, and whether one with a longer limit does (`rnProbeSlowly`). */
   probeTimer: null as number | null,
   probes: 0,
   isProbedSlowly: false,
@@ -72,7 +75,7 @@ export function rnTrustStoredLogin(): void {
   line.loginStuckUntil = Date.now() + RN_OFFLINE_HOLD
 }
 
-/** Something answers again, so a fresh login is worth waiting for. */
+/** Call it when something answers again: requests then wait for a fresh login, and no longer go with the stored one. */
 export function rnExpectLogin(): void {
   line.loginStuckUntil = 0
   line.unrenewed = 0
@@ -133,8 +136,8 @@ interface Failed {
 const pathOf = (address: string) => address.split('?')[0]!
 
 /**
- * The last failed read of each table. Only these can show that reading again is worth it. Other requests may be answered all the time, and pages that
- * took those for the end of an outage would read again without a pause.
+ * The last failed read of each table. Pages read again when one of these gets another answer than before. They can't go by other requests: those may
+ * be answered all the time, and pages would read again without a pause.
  */
 const failed = new Map<string, Failed>()
 let retryTimer: number | null = null
@@ -150,7 +153,7 @@ export function rnReadEnded(address: string, status: number, ask: Failed['ask'])
   else if (before?.address === address) failed.delete(path)
 }
 
-/** Whether a read went without an answer before, and others did not: then it is no sign of an outage. */
+/** Whether only this read fails: it got no answer before, while others did. Then its failure is no sign of an outage. */
 export function rnFailsAlone(address: string): boolean {
   const known = failed.get(pathOf(address))
   return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
@@ -187,7 +190,10 @@ const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(a
 /** With these status codes, a proxy, a network or the hosted service says that the server behind it is out. */
 const isServerOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
 
-/** Whether an answer is the backend's own: in JSON, or empty where there is nothing to say. Any other comes from something in front of it. */
+/**
+ * Whether an answer is the backend's own: in JSON, or empty where there is nothing to say. Any other comes from something in front of it, such as a
+ * wifi's login page.
+ */
 const isFromBackend = ({ status, headers, ok }: Response) =>
   !isServerOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
 
@@ -255,7 +261,10 @@ async function fetchWhole(
   return new Response(pieces.length > 1 ? joinPieces(pieces) : pieces[0], response)
 }
 
-/** Joins an answer's pieces. Browsers keep a blob elsewhere, which costs some milliseconds for each, and a page sends dozens of requests. */
+/**
+ * Joins an answer's pieces into one array. A blob would do that, too, but browsers keep blobs outside of the page. That costs some milliseconds for
+ * each request, and a page sends dozens.
+ */
 function joinPieces(pieces: Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer> {
   const all = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
   let at = 0
@@ -304,7 +313,7 @@ async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, reads
   }
 }
 
-/** What the client library sends every request through. None is waited for without a limit. */
+/** The client library's `fetch`: it sends every request, and waits for none without a limit. */
 export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: RequestInit = {}): Promise<Response> {
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
@@ -367,7 +376,7 @@ async function whileOffline(
   return response
 }
 
-/** Ends the wait for an answer: reads come from the copy, and a write still has its time. */
+/** Gives up waiting: the page is offline from now on, and reads come from the device's copy. A write that is under way may still get its answer. */
 function rnNoAnswerYet(): void {
   if (RN_DATA.wasOffline) return
   line.cutOffAt = Date.now()
@@ -415,7 +424,7 @@ export async function rnProbe(): Promise<void> {
   try {
     await probeLine(probeLimit)
   } catch {
-    // Among many requests the probe may have queued behind one that was answered.
+    // If something else was answered during the probe, the page isn't offline: the probe may only have queued behind other requests.
     if (line.heardAt === heardAt) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
   } finally {

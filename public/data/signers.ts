@@ -9,7 +9,10 @@ export interface Signer {
   sort: number | null
 }
 
-/** The bare name: workbooks left card numbers and birth dates behind some, which nobody at the counter may see. */
+/**
+ * The name up to the first digit. Names that came from workbooks may have card numbers and birth dates behind them, which nobody at the counter may
+ * see.
+ */
 export const rnCleanName = (name: string | null | undefined): string =>
   String(name ?? '')
     .replace(/\d.*$/s, '')

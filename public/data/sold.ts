@@ -1,11 +1,12 @@
-// Goods that have left the van with paper that was sent since its stock was last read: the signal may be lost again before the stock can be read.
+// Goods that have left a van with paper that was held and then sent, since the van's stock was last read. They are kept here because the signal may
+// be lost again before that stock is read anew.
 import { device, parsed } from '../theme/index.ts'
 import type { HeldDocuments, Job } from './outbox.ts'
 
 interface Sold {
   part_no: string
   qty: number
-  /** The territory whose van it was on: several people may work on a device. */
+  /** The territory whose van the goods came off: several people may work on one device. */
   from?: string | null
   /** The store that got the goods. */
   to?: string
@@ -26,7 +27,7 @@ export const rnSoldWith = ({ payload: { docs = [] } }: HeldDocuments): Sold[] =>
       })),
     )
 
-/** The goods by the id of their job, because a job may be sent twice. */
+/** The goods by the id of the job that they were sent with. So they count once, even if the job is sent twice. */
 const byJob = () => parsed<Record<string, Sold[]>>(device.read(key)) ?? {}
 
 export const rnSoldSince = {

@@ -15,7 +15,7 @@ export interface Section {
   t?: boolean
   /** How to get there, in the words of the navigation bar. */
   tab: string
-  /** Buttons are in `<kbd>` and headings in bold, both in the words of their page. */
+  /** What to do, step by step. Buttons are in `<kbd>` and headings in bold, with the words that they have on the page itself. */
   steps: Markup[]
   know?: string[]
 }

@@ -7,7 +7,7 @@ import { salesManager } from './guides/sales-manager.ts'
 import { store } from './guides/store.ts'
 import { warehouseManager } from './guides/warehouse-manager.ts'
 
-/** In the order in which they are offered to people who read all of them. */
+/** All guides by role. People who may read all of them find them in this order. */
 export const GUIDES: Record<string, Guide> = {
   distributor_admin: distributorAdmin,
   sales_manager: salesManager,

@@ -28,7 +28,7 @@ export function replaceRung(): void {
   if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(view()))
 }
 
-/** Chooses what the address names, as far as it exists. */
+/** Chooses the territory, dealer, product and group that the address names, as far as the history still has them. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
   const named = page.DEALERS.get(dealer ?? '')

@@ -25,7 +25,7 @@ export async function readPart<Part>(
   const ask = () => Promise.resolve(client.rpc('rn_history_bundle', { p_part: part }, { get: true }))
   const askingVersion = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await readCopy<Copy>(key)
-  // Without a copy on the device the download needn't wait for the version.
+  // If the device has no copy, the download begins at once: there is nothing whose version could be compared first.
   const early = copy ? null : ask()
   const { data, error: unknown } = await askingVersion
   const version = unknown ? null : data

@@ -25,7 +25,10 @@ export interface Ranked {
   label?: string
   /** How many dealers a territory has. */
   dealers?: number
-  /** The year so far, the same months of the year before, and all of the year before. */
+  /**
+   * `ytd`: the sum of the months that are compared with the year before, so without the running month; while none can be compared, of all months.
+   * `pytd`: the same months of the year before. `prior`: all of the year before.
+   */
   ytd: number
   pytd: number
   prior: number
@@ -37,7 +40,7 @@ export interface Ranked {
   isUnreadBefore?: boolean
   /** Whether no month of the year can be compared with the year before yet. */
   isAlone?: boolean
-  /** Where a press on it leads. */
+  /** Where a press on the row, the bar or the slice leads. */
   data: Target
 }
 
@@ -57,7 +60,10 @@ export const DIR: Record<Direction, { label: string; colour: string }> = {
   lapsed: { label: 'Nothing yet this year', colour: '#8a98ad' },
 }
 
-/** Whether the report is narrowed to dealerships or independents. One account never is, nor a group, which was put together by hand. */
+/**
+ * Whether the report is narrowed to dealerships or independents. The report on one account never is, nor the report on a group, because somebody has
+ * chosen its members by hand.
+ */
 export const segOn = (): boolean =>
   page.VIEW === 'report' && !chosen.dealer && !chosen.group && !!chosen.segment && chosen.segment !== 'all'
 
@@ -271,7 +277,7 @@ export function dirOf(row: Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
 
 export const dirPass = (row: Ranked): boolean => !chosen.direction || dirOf(row) === chosen.direction
 
-/** Says that a list shows one direction only, and offers the others. */
+/** Says that a list shows only the growing dealers, for instance, and offers to show all. */
 export const dirNote = (): Markup | null =>
   chosen.direction &&
   html` <span class="gold">Showing ${DIR[chosen.direction].label.toLowerCase()} only</span> ·

@@ -10,7 +10,7 @@ const whole = (n: unknown): string => withCommas(Math.round(Math.abs(Number(n) |
 /** Whole dollars: -$1,234. */
 export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
 
-/** What the same months of the year before brought, where any can be compared. */
+/** The sum of the same months of the year before; a dash if no months can be compared. */
 export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')
 
 /** A change in percent, to the tenth below 1%, so that a store that is down a little is not at "+0%". Null if there is nothing to compare with. */

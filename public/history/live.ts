@@ -37,7 +37,7 @@ export function mergeLive(stores: LiveStore[]): void {
     if (matched) return matched
     const terr = codes.get(territory_id) ?? page.TERRS.find(({ id }) => id === territory_id)?.name ?? ''
     const name = account_name || '(account)'
-    // The old runsheets may have another store with the same name.
+    // If the old runsheets have another store with the same name, this dealer's key has the account's id in place of the name.
     const isTaken = !!page.DEALERS.get(dealerKey(terr, name))?.account_id
     const key = dealerKey(terr, isTaken ? account_id : name)
     const dealer: Dealer = page.DEALERS.get(key) ?? {

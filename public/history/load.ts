@@ -1,5 +1,5 @@
-// What the page reads, once and in two parts. Going down the report, or choosing another year or figure, only groups the same rows again. The calls
-// on a dealer are read when its report opens.
+// Reads the history in two parts: what dealers bought, and what they sold. Choosing a territory, a dealer, a year or a figure reads nothing more, but
+// groups the same rows again. Only the calls on a dealer are read when its report opens.
 import { rnFetchAll } from '../data/index.ts'
 import { client, isOfStore, newest } from '../page/index.ts'
 import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
@@ -133,7 +133,7 @@ function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<type
   return true
 }
 
-/** Reads what dealers sold, when the report has been drawn without it. If the newest year was chosen, the newest is chosen again. */
+/** Reads what dealers sold, if the report was first drawn without it. If it shows the newest year, and sales have a newer one, it goes on to that. */
 export const loadSales = newest(readSales, async (answer, user) => {
   // Somebody else has signed in meanwhile.
   if (user !== page.ME?.id) return

@@ -14,7 +14,7 @@ type Months = [months: number[], visits: Amount[], cost: Amount[]]
  */
 export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months, called?: Words]
 
-/** Year, code and name of a product, its months and their sum, the price of a service, how many there were, and what one costs. */
+/** A product in one year: year, code and name, the months and their sum, the price of one service, how many there were, and the cost of one. */
 type Product = [number, Words, Words, Amount[] | null, Amount, Amount, Amount, Amount]
 
 /** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */

@@ -9,7 +9,10 @@ import { chosen, page, type Dealer, type Segment } from './state.ts'
 
 const segmentKey = 'rn.histSeg'
 
-/** The address decides, else the last choice on this device, else what most of one's own accounts are; without any, what buys most. */
+/**
+ * Whether the report begins with dealerships, independents or both. The address decides, or else the last choice on this device. Without either, the
+ * report begins with the kind that most accounts of the person's own territory are; without such accounts, with the kind that has bought more.
+ */
 export function defaultSegment(): Segment | 'all' {
   const told = [rnParam('sg'), device.read(segmentKey)].find(isSegment)
   if (told) return told

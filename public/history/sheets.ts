@@ -4,7 +4,7 @@ import { mergeLive } from './live.ts'
 import { dealerKey, purchaseRows, salesRows, type Buyer, type Seller } from './rows.ts'
 import { page, type Dealer } from './state.ts'
 
-/** Each territory's code on the old runsheets, by its id: the one whose dealers mostly belong to that territory. */
+/** The code of each territory on the old runsheets, by the territory's id: the code whose dealers mostly belong to that territory now. */
 let codes = new Map<string, string>()
 
 function takeCodes(buyers: Buyer[]): void {

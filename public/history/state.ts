@@ -6,7 +6,7 @@ import type { LiveStore } from './live.ts'
 export type Segment = 'dealership' | 'independent'
 /** `purchases` were invoiced. `revenue` is what stores told the rep that they sold: a guide, which is never mixed with purchases. */
 export type Metric = 'purchases' | 'revenue'
-/** How a dealer's year compares with the one before: grew, shrank, nothing before, nothing yet. */
+/** How a dealer's year compares with the one before: at least as much, less, nothing the year before, nothing yet this year. */
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
 
 interface YearRow {

@@ -1,7 +1,10 @@
 import { html, type Markup } from '../theme/index.ts'
 import type { Direction } from './state.ts'
 
-/** Where a press on a row, a bar or a slice leads: down to one of these, or to the dealers of one direction. */
+/**
+ * Where a press on a row, a bar or a slice leads: to the report on a territory, a dealer or a product. `dir` narrows the lists instead, to the
+ * growing dealers for instance.
+ */
 export interface Target {
   terr?: string | null
   dealer?: string | null

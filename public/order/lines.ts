@@ -3,7 +3,7 @@
 import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type Pasted } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
-/** What the calls of a territory need of a part up to some day, and what its van has. */
+/** What a territory needs of a part up to some day, for open orders (`committed`) and for the calls ahead (`forecast`), and what its van has. */
 export interface Demand {
   part_no: string
   description: string | null
@@ -31,11 +31,14 @@ export interface OrderLine {
   /** The units in a case; null where that isn't known. */
   cq: number | null
   oem: boolean
-  /** How many units go where: the keys name a week and a territory. */
+  /** How many units each territory needs in each week. A key names both, as the page shows them. */
   terr: Map<string, number>
-  /** The units that each of the three weeks adds. */
+  /** How many units each of the three weeks adds to the need. */
   wk: [number, number, number]
-  /** The units for all three weeks. That may be less than the sum of `wk`: a week that lowers the need counts here, but as nothing in `wk`. */
+  /**
+   * What the territories lack for the three weeks together. A week in which that falls lowers this sum, but counts as 0 in `wk`, so `wk` may add up
+   * to more.
+   */
   horizon: number
   /** The units of approved special orders. `specials` also has those that wait for approval and those that have arrived. */
   special: number
@@ -48,12 +51,12 @@ export interface OrderLine {
   suggested: number
   /** Somebody has typed the quantity. */
   own: boolean
-  /** The quantity as its box has it; blank is nothing. */
+  /** The quantity as the text in its box. Blank counts as 0. */
   order: string
 }
 
 export interface OrderInputs {
-  /** Each territory with its demand through the first, the second and the third week. */
+  /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
   specials: Special[]
   /** What the warehouse holds, by the parts' keys. */
@@ -64,7 +67,7 @@ export interface OrderInputs {
 
 export const ordered = ({ order }: Pick<OrderLine, 'order'>): number => Math.max(0, Number(order) || 0)
 
-/** The supplier sells whole cases. Where nobody knows the size, the quantity stays as it is. */
+/** Rounds up to whole cases, because the supplier sells no others. Where nobody knows how many units are in a case, rounds up to whole units. */
 export function casesUp(qty: number, caseQty: number | null): number {
   const size = qty > 0 && caseQty && caseQty >= 2 ? caseQty : 1
   return Math.ceil(qty / size) * size
@@ -140,7 +143,8 @@ export function orderLines(
 
   const typedOrders = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
-    // Where nobody has counted a part, it isn't known to be missing, so nothing is added for the units set aside.
+    // If more units are set aside than the warehouse holds, `free` is negative, and the missing ones are bought, too. Where nobody has counted a
+    // part, nobody knows that any are missing.
     const free = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
     line.need = toThousandth(Math.max(0, line.horizon + line.special - free))
     line.suggested = casesUp(line.need, line.cq)
@@ -155,7 +159,10 @@ export function orderLines(
 /** How many cases a quantity makes, to the hundredth. */
 export const casesIn = (qty: number, size: number): number => Number((qty / size).toFixed(2))
 
-/** The order for a spreadsheet, or for an e-mail to the supplier. Part numbers are text: without its leading zeros, one would be another part's. */
+/**
+ * The order for a spreadsheet, or for an e-mail to the supplier. Part numbers are marked as text, because a spreadsheet would drop their leading
+ * zeros.
+ */
 export function orderRows(lines: OrderLine[]): Pasted[][] {
   const rows = lines.map(line => {
     const qty = ordered(line)

@@ -1,4 +1,4 @@
-// Placing the order: it then waits to arrive at the warehouse, with the special orders that it buys for.
+// Places the order, and notes which special orders are bought with it. The order then waits until the warehouse receives it.
 import { rnFetchAll } from '../data/index.ts'
 import { client, tell, unanswered, whyNot, withControlsOff } from '../page/index.ts'
 import { rnCanonRow, rnKeyOf, rnToday, tidy, toThousandth, usDay } from '../session/index.ts'
@@ -68,7 +68,7 @@ async function wasPlacedBefore(): Promise<boolean> {
 
 async function place(): Promise<void> {
   if (await wasPlacedBefore()) return
-  // The lines are taken before the question. They may change while it is open, and the order has to be the one that it asked about.
+  // The lines are read before the question is asked. They may change while it is open, and the order has to be the one that the question names.
   const [lines, typed] = [linesToBuy(), typedLines()]
   const keys = new Set(lines.map(({ part_no }) => rnKeyOf(part_no)))
   const specialsBought = page.SOS.filter(

@@ -19,10 +19,10 @@ export const page = {
   STOP: '',
   /** What the warehouse holds could not be read. */
   noShelf: false,
-  /** Everything that the lines are computed from could be read; null before the first time. */
+  /** Whether everything that the lines are computed from could be read; null before the first reading. */
   isWhole: null as boolean | null,
   isPlacing: false,
-  /** The orders that are known to be on their way; null before they could be read. */
+  /** The ids of the stock orders that are known to be on their way; null before they could be read. */
   WAITING: null as string[] | null,
 }
 

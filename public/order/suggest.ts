@@ -1,4 +1,4 @@
-// Suggest: what every territory's loads will ask the warehouse for, as lines to buy.
+// The button Suggest: computes what the loads of all territories will take from the warehouse, and lists what to buy for them.
 import { client, newest, planAhead, tell, withControlsOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
@@ -110,8 +110,8 @@ export const suggest = (): Promise<void> => withControlsOff([$<HTMLButtonElement
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
-  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again. An empty order waits for the button, unless it is
-  // just being built.
+  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again. If it has no lines, only the button Suggest builds
+  // it, unless it is being built already.
   wirePadding(() => {
     if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
   })

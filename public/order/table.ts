@@ -8,7 +8,7 @@ import { page } from './state.ts'
 /** The parts whose list of territories and weeks is open. */
 export const OPENWHY = new Set<string>()
 
-/** To the tenth; blank for 0. */
+/** Rounds to one decimal; blank for 0. */
 const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
 
 function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
@@ -49,8 +49,8 @@ const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
   <td class="case">${caseCell(line)}</td></tr>`
 
 /**
- * Says that nothing has to be ordered. Approved special orders may wait all the same: while a pulled load hasn't left, its goods still count as
- * stock.
+ * Says that nothing has to be ordered. Approved special orders may still wait then: goods that were pulled for somebody else count as stock until
+ * their load has left.
  */
 function emptyWords(): string {
   const waiting = page.SOS.filter(({ status }) => status === 'approved').length

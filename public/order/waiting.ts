@@ -25,7 +25,7 @@ const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrd
 let waiting: StockOrder[] = []
 const drawRows = () => draw($('openRows'), html`${waiting.map(row)}`)
 
-/** Names come after the rest of the card, and don't change its height. */
+/** Adds the names of those who placed the orders. They come after the rest of the table, and don't change its height. */
 async function addNames(): Promise<void> {
   const placers = [...new Set(waiting.flatMap(({ created_by }) => created_by ?? []))].filter(id => !names.has(id))
   if (!placers.length) return

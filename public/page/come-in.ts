@@ -129,11 +129,14 @@ interface Scope {
   ORG: boolean
 }
 
-/** The words for all territories that a page shows: some people work only some of them. */
+/** What a page calls all of its territories: people who work only some of them read "your territories". */
 export const scopeWords = ({ TERRS, MYTERRS }: Pick<Scope, 'TERRS' | 'MYTERRS'>): string =>
   MYTERRS.length < TERRS.length ? 'your territories' : 'every territory'
 
-/** As `settleTerritory`, but people at the distributor's level get all territories. Null when the person is asked to pick one, or has to wait. */
+/**
+ * Draws the tabs, and answers the wanted territory. Without a wanted one, people at the distributor's level get all territories, and people with a
+ * single territory get that. Null when the person is asked to pick one, or when the territories could not be read.
+ */
 export async function settleScope(
   { role, territory_id, distributor_id }: Partial<Profile>,
   wanted: string | null | undefined,

@@ -12,7 +12,7 @@ export function tell(line: string | HTMLElement, message: Markup | string, tone:
   draw(host, html`${message}`)
 }
 
-/** Writes a sum, and into the text after it the words for one or for many. */
+/** Writes a sum into an element, and its noun into the text after it: `one` for a single unit, else `many`. */
 export function tellSum(id: string, sum: number, one: string, many = `${one}s`): void {
   $(id).textContent = tidy(sum)
   $(id).nextSibling!.textContent = ` ${Math.abs(sum) === 1 ? one : many}`
@@ -33,7 +33,7 @@ export function enterPresses(box: string, button: string): void {
   })
 }
 
-/** Calls `act` when a date was chosen. While a date is typed, each key makes another one of it, so `act` waits for a pause. */
+/** Calls `act` when a date was chosen. While somebody types a date, each key makes it another date, so `act` waits for a pause. */
 export function onDateChosen(id: string, act: () => unknown): void {
   let isTyping = false
   let pause: number | undefined

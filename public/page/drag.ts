@@ -10,7 +10,9 @@ interface DragOptions {
   scrollers?: Element[]
   /** Called once a frame at most, when the pointer has moved or the page has scrolled under it. */
   onMove: (at: Point) => void
-  /** Called at the end. `isDropped`: the pointer was lifted, after a last `onMove`; false when the browser has taken it for something else. */
+  /**
+   * Called at the end. `isDropped`: the pointer was lifted, after a last `onMove`; false when the browser has ended the drag, for instance to scroll.
+   */
   onEnd: (isDropped: boolean) => void
 }
 
@@ -80,7 +82,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   try {
     ;(start.target as Element).setPointerCapture(start.pointerId)
   } catch {
-    // Browsers refuse this for a pointer that is up already.
+    // Browsers refuse to capture a pointer that is up already.
   }
   listen('pointermove', () => {
     trail = { x: trailing(trail.x, at.x), y: trailing(trail.y, at.y) }

@@ -100,7 +100,7 @@ interface FormSave<Name extends keyof Tables> {
   columnsOf: (typed: Record<string, Value>) => Partial<Insert<Name>>
   /** Given if there is a row: the columns whose value there differs from what the form was filled with. Null when nobody knows what is there. */
   known?: Partial<Insert<Name>> | null
-  /** Whether a form with these values needs no row. */
+  /** Whether these values need no row. If there is a row, it is deleted. */
   isBare?: (typed: Record<string, Value>) => boolean
 }
 
@@ -133,7 +133,7 @@ export async function saveForm<Name extends keyof Tables>(
 export const isAnyTyped = (): boolean =>
   [...lastValues].some(([place, value]) => {
     const [form, name] = place.split(' ') as [string, string]
-    // `noAccess` has replaced the page's content, and the form with it.
+    // The card that refuses access (`noAccess`) has replaced the page's content, and the form with it.
     if (!document.getElementById(form)) return false
     const box = control(form, name)
     return value !== (typeof value === 'boolean' ? box.checked : box.value)
@@ -155,7 +155,7 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
   })
 }
 
-/** The names of those controls that hold something unsaved. */
+/** Which of the controls with these names hold something unsaved. */
 export const changedNames = (form: string, names: string[]): string[] =>
   Object.entries(readForm(form, names))
     .filter(([name, value]) => value !== (lastValues.get(`${form} ${name}`) ?? ''))

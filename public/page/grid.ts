@@ -23,7 +23,7 @@ function goTo(box: HTMLInputElement): void {
   rnKeepInView(box)
 }
 
-/** `body` has to stay the same element when its rows are redrawn. */
+/** Lets people move by keys between the boxes in `body`, which has to stay the same element when its rows are redrawn. */
 export function wireGridKeys(
   body: HTMLElement,
   { boxes = 'input', across, isOneTable, atEnd, onDone }: Options = {},
@@ -63,7 +63,8 @@ export function wireGridKeys(
     if (begun && begun !== box) return goTo(begun)
     // Above the first row there is nothing, and the box stays in use.
     if (step < 0) return
-    // At the end the box is left, so that what was typed counts. The keypad closes then; a keyboard gets its box back.
+    // After the last row, the box loses the focus, so that what was typed counts. Boxes with the page's own keypad leave it at that, and the keypad
+    // closes. Any other box gets the focus back.
     box.blur()
     if (box.isConnected && box.dataset.rnKeypad === undefined) goTo(box)
   }

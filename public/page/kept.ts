@@ -34,7 +34,7 @@ export const beforeWords = (payments: Taken[], over: [invoice: string, credit: n
 
 type Said = [words: string, tone: Tone]
 
-/** Asks whether this money was kept, and answers what becomes of it. */
+/** Asks whether the money that was taken on these void documents was kept. Answers a message that says what becomes of it. */
 export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said> {
   const sum = money(totOf(waiting, 'amount'))
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]

@@ -16,7 +16,7 @@ const dirtyChecks: (() => boolean)[] = []
 export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
 
 export function guardUnsavedWork({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
-  // `noAccess` has replaced the page's forms, so nothing is left to lose.
+  // The card that refuses access (`noAccess`) has replaced the page's forms, so nothing is left to lose.
   const isDirty = () => !document.getElementById('noAccess') && isAtWork()
   dirtyChecks.push(isDirty)
   // Links to a mail program or a phone number leave the page open, but the browser would warn all the same.

@@ -9,7 +9,7 @@ export function passwordProblem(first: string, second: string): string | null {
   return first === second ? null : 'The two boxes do not match.'
 }
 
-/** Answers why it could not be changed, or null. */
+/** Changes the password of the person who is signed in. Answers why that failed, or null. */
 export async function changePassword(password: string): Promise<string | null> {
   const { error } = await client.auth.updateUser({ password })
   return error && `Could not change it: ${error.message || 'the server refused'}`

@@ -1,5 +1,4 @@
-// The slider that says how generous the button Suggest is: it scales the amount for what the next calls usually take. What somebody has ordered is
-// never scaled.
+// The slider that scales what the button Suggest proposes for the next calls, from lean to generous. What somebody has ordered is never scaled.
 import { $, device } from '../theme/index.ts'
 import { boxOf } from './controls.ts'
 

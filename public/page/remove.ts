@@ -24,7 +24,7 @@ const cancel = () => $('removeCancel')
 /** OK is out of reach until something is typed or chosen. */
 export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
 
-/** For a refusal: there is nothing to do but to leave. */
+/** Hides the button that deletes. Call it when the deletion is refused, and the person can only cancel. */
 export const onlyCancel = (): void => void (ok().hidden = true)
 
 /** Opens the dialog. Each opening sets its buttons anew. */

@@ -20,8 +20,8 @@ const reach = 800
 const spare = 450
 
 /**
- * For a table of fixed columns with three bodies: a gap, the rows, a gap. Each gap is one cell. The markup of a row carries its id as
- * `data-id`. `scroller` is what the list scrolls in just now.
+ * Draws a long list in a table of fixed columns with three bodies: a gap, the rows, a gap. Each gap is one cell. The markup of a row carries its id
+ * as `data-id`. `scroller` answers what the list scrolls in just now.
  */
 export function longList<T extends { id: string }>(
   table: string,
@@ -47,7 +47,7 @@ export function longList<T extends { id: string }>(
     return sum
   }
 
-  /** The rows between two heights of the list. */
+  /** Which rows lie between two heights of the list, in pixels: the number of the first one, and that of the one after the last. */
   function rowsWithin(top: number, bottom: number): [number, number] {
     let i = 0
     let y = 0
@@ -77,7 +77,7 @@ export function longList<T extends { id: string }>(
 
   /** Draws what comes near the window and lets go of what has left it. */
   function fill(): void {
-    // `noAccess` has replaced the table.
+    // The card that refuses access (`noAccess`) has replaced the table.
     if (!document.getElementById(table)) return
     // While the list is hidden its rows have no height, so nothing tells which ones are near.
     if (!gap(0).getClientRects().length) return sizeGaps()
@@ -100,7 +100,7 @@ export function longList<T extends { id: string }>(
     last = nextLast
     measure()
     restorePlace()
-    // If the new rows are lower than expected, they may not reach far enough.
+    // If the new rows are lower than expected, they may not fill the window, so `fill` looks once more.
     fill()
   }
 

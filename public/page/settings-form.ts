@@ -1,4 +1,5 @@
-// Settings forms, which open once their settings were really read. A form `x` has a fieldset, a button `xSave` and a message line `xMsg`.
+// Settings forms, in which nobody can type before their settings were really read. A form `x` has a fieldset, a button `xSave` and a message line
+// `xMsg`.
 import { isLive, NO_SIGNAL, type ReadResult } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
@@ -8,13 +9,16 @@ const waiting = new Set<string>()
 
 const fieldsOf = (form: string) => $(form).querySelector('fieldset')!
 
-/** Whether a form may be filled from these readings. An open one takes no copy from the device, which may be older than the last save. */
+/**
+ * Whether a form may be filled from these readings. Once people can type in the form, it takes no copies from the device, which may be older than the
+ * last save.
+ */
 export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
   fieldsOf(form).disabled || readings.every(isLive)
 
 /**
- * Opens a form once the backend itself has answered all readings: else saving its empty boxes would clear the settings. `closed`: why this person may
- * never change them.
+ * Lets people type in a form once the backend itself has answered all readings: before that, saving its empty boxes would clear the settings.
+ * `closed`: why this person may never change them.
  */
 export function allowSave(form: string, closed: string | false, ...readings: ReadResult[]): void {
   const fields = fieldsOf(form)

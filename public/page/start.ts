@@ -72,7 +72,8 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
 
   async function signIn(): Promise<void> {
     tell('loginMsg', '')
-    // The same person goes on where they were. After `noAccess` there is nothing to go on with, and they may have access now: the page starts again.
+    // If the same person signs in again, they go on where they were. But if the card `noAccess` has refused them, there is nothing to go on with, and
+    // they may have access now: so the page starts again.
     const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await withButtonOff('signin', null, () =>
       rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, card.hideLogin, () => void boot()),

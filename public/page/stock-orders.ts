@@ -5,7 +5,7 @@ import { client } from './client.ts'
 
 export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][number]
 
-/** The newest first, each with its number of lines, units and special orders. With an error, these numbers may be too low. */
+/** These orders, the newest first, each with its number of lines, units and special orders. With an error, these numbers may be too low. */
 export async function readStockOrders() {
   const [docs, lines, specials] = await Promise.all([
     client

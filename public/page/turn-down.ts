@@ -1,4 +1,5 @@
-// Turning down a special order that has arrived and that its store doesn't want any more. That is a request, wherever the goods are.
+// Turning down a special order that has arrived and that its store doesn't want any more. Wherever the goods are, this makes a request, which may
+// need approval.
 import { tidy } from '../session/index.ts'
 import { rnSay } from '../theme/index.ts'
 import { client } from './client.ts'

@@ -64,7 +64,10 @@ function arrange(body: Element, rows: Element[], from: Element | null): void {
   }
 }
 
-/** Each row carries its id as `data-id`. A row that stays is the same element; the one that holds the focus is never moved. */
+/**
+ * Draws a table's rows again. Each row carries its id as `data-id`. A row that stays is the same element; the one that holds the focus is never
+ * moved.
+ */
 export function drawRows(body: HTMLElement, markup: Markup): void {
   const host = document.createElement('tbody')
   draw(host, markup)

@@ -3,7 +3,7 @@
 export interface Views<View extends string> {
   show: (view: View) => void
   isShowing: (view: View) => boolean
-  /** The view that shows; undefined when `noAccess` has replaced the views. */
+  /** The view that shows; undefined when the card that refuses access (`noAccess`) has replaced the views. */
   showing: () => View | undefined
   /** Called when somebody asks for a view that is read first. Answers a function that tells whether they have asked for nothing else since. */
   asking: () => () => boolean

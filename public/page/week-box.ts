@@ -7,7 +7,7 @@ interface Ways {
   load: (week: string) => Promise<unknown>
   /** The week that an arrow leads to. */
   step: (week: string, by: -1 | 1) => string
-  /** Answers whether the page may leave what it shows for that week. */
+  /** Answers whether the page may go on to this week: it may still hold unsaved work of the one that it shows. */
   mayLeave?: (week: string) => Promise<boolean>
 }
 
@@ -17,7 +17,7 @@ export function addRemark(line: HTMLElement, words: Markup | string, tone: 'gold
   line.append(element(html`<span class="remark ${tone}"> · ${words}</span>`))
 }
 
-/** `bar` holds the box between its two arrows. Answers a function that shows a week. */
+/** Wires the box, which lies in `bar` between two arrows. `line`: the line that says which week is shown. Answers a function that shows a week. */
 export function weekBox(
   bar: HTMLElement,
   line: HTMLElement,
@@ -45,7 +45,7 @@ export function weekBox(
       box.value = asked
       return
     }
-    // With a mistyped year, all that is still open would count for a week in the far future.
+    // A date more than a year ahead has a mistyped year. Its week would show whatever is still open, as if that belonged to the far future.
     if (typed > rnAddDays(rnToday(), 366)) {
       box.value = asked
       return addRemark(line, `${usDay(typed)} is more than a year ahead — check the year.`)

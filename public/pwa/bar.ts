@@ -10,11 +10,11 @@ let offline: Remark | null = null
 let serverStale = false
 /** A counter, not a time: goes up with every newer remark. A planned repaint is dropped if it has changed by then. */
 let hideAt = 0
-/** How many results of sending were shown. A repaint that began before the last one leaves that on the screen. */
+/** How often the bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
 let results = 0
-/** The value of `results` when a repaint was last asked for. */
+/** What `results` was when a repaint was last asked for. If it has grown by the end of the repaint, the bar stays as it is. */
 let resultsBefore = 0
-/** Whether a repaint is reading the held work, and whether it has to read that again. Every read of a page may ask for a repaint. */
+/** `isLooking`: a repaint is reading the held work. `looksAgain`: another repaint was asked for meanwhile, so the held work is read once more. */
 let isLooking = false
 let looksAgain = false
 
@@ -87,7 +87,7 @@ export function startBar(): void {
     offline = null
     // The worker asks for a new version only when a page opens, and the lost signal may have cut that short. So it is told to ask again.
     navigator.serviceWorker?.controller?.postMessage({ type: 'rn-sw-online' })
-    // A patchy signal must not make the bar flicker.
+    // The bar stays a little longer, so that it doesn't flicker when the signal is patchy.
     repaintAfter(1500)
   })
   window.addEventListener('rn-outbox-changed', () => void repaint())

@@ -58,7 +58,7 @@ export const tidy = (qty: number | string | null | undefined): string =>
 /** 22.5 for 0.225: shares are stored as fractions, and typed and read as percents. */
 export const percentOf = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
 
-/** Null for what is no number. */
+/** 0.225 for 22.5; null for what is no number. */
 export function fractionOf(percent: string | undefined): number | null {
   const number = parseFloat(percent ?? '')
   return Number.isNaN(number) ? null : Math.round(number * 10_000) / 1_000_000

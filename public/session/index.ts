@@ -202,7 +202,7 @@ export {
   type NewSheet,
 } from './workbook/workbook.ts'
 
-// Tests of the rules import this without a page.
+// Some tests import this file outside of a browser, where there is no page to set up.
 if (typeof document !== 'undefined') {
   setUpCommas()
   setUpKeypad()

@@ -20,7 +20,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   assign(page, scope)
   drawHead(role)
   await weekEnd
-  // If weeks were taken to end on the wrong day, payouts would be missing from the lists.
+  // Nothing is listed until it is known on which day the week ends: with a wrong day, payouts would be missing from the lists.
   if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
   $('weekBar').hidden = false
   await showFirstWeek()

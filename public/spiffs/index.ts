@@ -1,4 +1,4 @@
-// What the stores' people were paid in a week, and the paperwork that it turns into.
+// The Incentives page: what stores paid their people in a week, the list of it for the bank, and the form that claims back cash.
 import { startPage } from '../page/index.ts'
 import { wireAccounts } from './accounts/card.ts'
 import { wireBank } from './bank/card.ts'

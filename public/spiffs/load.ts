@@ -1,4 +1,4 @@
-// Reads the week in the box and has it drawn.
+// Reads the payouts of the week in the date box, and has them drawn.
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, early, newest, scopeWords } from '../page/index.ts'
 import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, usDate } from '../session/index.ts'

@@ -47,7 +47,7 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { t
  * with another amount than now.
  */
 export interface Copied {
-  /** Who has copied it; null if that was not noted. */
+  /** Who made the copy; null if that was not noted. */
   by: string | null
   is_own: boolean
   at: string | null
@@ -59,7 +59,7 @@ export interface Copied {
   name: string | null
   account_id: string | null
   was: number
-  /** The amount in a copy before that, if it was higher. */
+  /** What an earlier copy had for the payee, if that was more than `was`. */
   earlier: number | null
   now: number
 }
@@ -75,7 +75,7 @@ export const page = {
 
   /** The week ending that is shown. The date box may already name another one, so all that is copied or moved goes by this one. */
   WEEK: '',
-  /** Sorted by name. Closed stores are included: their people are still paid what they are owed. */
+  /** The stores, sorted by name. Retired ones are included: their people are still paid what they are owed. */
   ACCTS: [] as Account[],
   NAMES: new Map<string, string>(),
   /** The ids of the territory's throw-away accounts: nobody earns anything there. */
@@ -84,13 +84,13 @@ export const page = {
   /** The cash that reps claim back with this week's check-in. */
   CASH: [] as Cash[],
   RUNS: [] as Run[],
-  /** What somebody has copied for the bank. */
+  /** Who has copied this week's payouts for the bank, and what has changed since. */
   COPIES: [] as Copied[],
   /** People added lately who were paid in an earlier week. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */
   FAILED: null as string | null,
-  /** What else could not be read. */
+  /** What could not be read besides the payouts, in words. */
   UNREAD: [] as string[],
 }
 
@@ -99,5 +99,5 @@ export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(
 /** Whether the territory's check-in sheet for this week, or for a later one, is turned in. */
 export const isTurnedIn = (week: string, territory: string): boolean => !rnPeriodFor(week, territory).open
 
-/** `week`: a week was read. */
+/** The event `week`: a week was read, so the cards have to be drawn again. */
 export const { changed, whenChanged } = changes<'week'>()

@@ -1,4 +1,4 @@
-// The week ending whose payouts show.
+// The date box for the week whose payouts show.
 import { weekBox } from '../page/index.ts'
 import { rnAddDays, rnPayWeek } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

@@ -4,7 +4,7 @@
 import { worker, type FileRequest } from './scope.ts'
 import { copyOf, fromServer, installVersion, latest, opening, type Version } from './versions.ts'
 
-/** The server did not answer when a page last opened; null until it is known. */
+/** Whether the server gave no answer when a page last opened; null until that is known. */
 let RN_STALE: boolean | null = null
 
 /** The question which version the server has, and the download of it, while they are under way. Pages that open at the same time share them. */
@@ -28,12 +28,12 @@ worker.addEventListener('message', event => {
   const type = event.data?.type
   if (type === 'rn-sw-status') event.source?.postMessage(state())
   if (type !== 'rn-sw-online') return
-  // An earlier question may still hang on the lost connection.
+  // An earlier question may still hang on the lost connection, so it is dropped and the server is asked anew.
   askingVersion = null
   event.waitUntil(ask().then(download))
 })
 
-/** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
+/** The paths of a backend that has the same address as the files. Its answers belong to one person, and must not be kept. */
 const backendPath = /^\/(rest|auth|functions)\/v1\//
 
 /** These pages only lead on to another one, which asks the server itself. */
@@ -67,17 +67,20 @@ async function download(version: Version | null): Promise<void> {
     await (downloading ??= installVersion(version))
     isFull = false
   } catch (error) {
-    // After any other failure the next page that opens tries again.
+    // While the device is full, pages come from the server. After any other failure they open from the older files on the device.
     isFull = (error as Error).name === 'QuotaExceededError'
   } finally {
     downloading = null
   }
 }
 
-/** How long a page waits for the server if the device has a copy of it. After one wait in vain it is less. */
+/** How long a page waits for the server if the device has a copy of the page. If the server gave no answer the last time, the wait is shorter. */
 const serverWait = () => (RN_STALE ? 1000 : 3000)
 
-/** How long a page waits for a newer version. That is enough with a good signal; with a bad one the page opens as it was. */
+/**
+ * How long a page waits until a newer version is downloaded. With a good signal that is enough; with a bad one the page opens in the version that the
+ * device has.
+ */
 const downloadWait = 2000
 
 const orNull = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>

@@ -6,7 +6,7 @@ interface LifeEvent extends Event {
 
 export interface FileRequest extends LifeEvent {
   request: Request
-  /** The window that asks, and the one that a page will open in. */
+  /** `clientId`: the window that sends the request. `resultingClientId`: the window in which the requested page will open. */
   clientId: string
   resultingClientId: string
   respondWith(answer: Promise<Response>): void

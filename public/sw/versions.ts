@@ -9,7 +9,7 @@ export interface Version {
 }
 
 interface Kept extends Version {
-  /** Windows that were open when it came into use. They go on with the version that they were opened on. */
+  /** Windows that were open when this version came into use. They go on with the version that they were opened on. */
   before: string[]
 }
 
@@ -33,7 +33,7 @@ const windows = async () => [
   ...opening,
 ]
 
-/** Asks the server. A slow answer may take its time, one that stops coming is broken off. */
+/** Fetches a file from the server. A slow download may take its time; one that has come to a stop is broken off. */
 export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {
   const line = new AbortController()
   let end: ReturnType<typeof setTimeout> | undefined
@@ -77,7 +77,7 @@ export async function latest(): Promise<Version> {
   return { mark, files }
 }
 
-/** Takes a version into use. What an earlier try has fetched of it is there already. */
+/** Downloads a version and takes it into use. Files that an earlier try has fetched are on the device already. */
 export async function installVersion(version: Version): Promise<void> {
   const [files, kept] = [await openCache(), await versions()]
   if (kept[0]?.mark === version.mark) return tidy(kept)

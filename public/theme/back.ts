@@ -19,13 +19,13 @@ export function rnBackLayer(isOpen: Layer['isOpen'], close: Layer['close'], hasE
   layers.push({ isOpen, close, hasEntry })
 }
 
-/** For an overlay that has just opened. */
+/** Call it when an overlay has opened: Back then closes the overlay. */
 export const rnBackLayerOpened = (): void => pushEntry({ rnLayer: 1 })
 
-/** For an overlay that has closed by itself: the next Back is the page's again. */
+/** Call it when an overlay was closed by anything else than Back: the next Back is the page's again. */
 export const rnBackLayerLeft = dropLayerEntry
 
-/** For an overlay's own close button. */
+/** Closes an overlay whose own close button was pressed. */
 export function rnBackLayerDone(): void {
   if (isLayer(history.state)) history.back()
   else for (const layer of layers) if (layer.isOpen()) layer.close()

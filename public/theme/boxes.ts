@@ -8,7 +8,7 @@ export function setUpSearchBoxes(): void {
   document.addEventListener('focusin', ({ target: box }) => {
     if (!isSearch(box) || !box.value) return
     box.select()
-    // Releasing the mouse button would put the caret there, and the selection would be gone.
+    // When the mouse button is released, the browser would put the caret into the text, and undo the selection.
     document.addEventListener(
       'mouseup',
       event => {

@@ -6,7 +6,7 @@ import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 interface Options {
   /** What Escape and Back do. Without it there is no way out. */
   leave?: () => void
-  /** Asked before `leave`, since nobody may have meant to leave: a hand that brushes the edge of the screen counts as Back. */
+  /** Asked before Escape or Back calls `leave`. Nobody may have meant to leave: a hand that brushes the edge of the screen counts as Back. */
   mayLeave?: () => boolean | Promise<boolean>
   /** Escape does nothing. */
   isFirm?: boolean
@@ -38,7 +38,10 @@ function leaveTopmost(): void {
 
 export const isCovered = (): boolean => openDialogs.size > 0
 
-/** Where to add an element that is seen or used along with this box: while a dialog is open, nothing outside of it can be. */
+/**
+ * The element to which something that belongs to this box has to be added. If the box is in a dialog, that is the dialog: nothing outside of it can
+ * be used.
+ */
 export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? document.body
 
 /** The element that last had the focus. A button that is disabled during its request has lost it by the time its dialog opens. */
@@ -68,7 +71,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   const holder = document.activeElement
   const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
   openDialogs.set(dialog, { ...ways, hasEntry, opener })
-  // Otherwise the browser, too, gives the focus back when the dialog closes, and on a tablet the keyboard opens.
+  // The opener gives up the focus. Otherwise the browser, too, would give it back when the dialog closes, and on a tablet the keyboard would open.
   opener?.blur()
   const box = dialog.firstElementChild as HTMLElement
   box.tabIndex = -1

@@ -52,7 +52,8 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
     const part = document.createElement('div')
     part.style.zIndex = String(rows.length - i)
     const body = row.parentElement!.cloneNode() as HTMLElement
-    // The stylesheet marks every second row and the last one: hidden rows around this one keep it in its place in that count.
+    // The stylesheet marks every second row and the last one. Hidden rows around this row make it an odd, even or last one, as it is in the whole
+    // table.
     if (i % 2) body.append(hiddenRow())
     body.append(row.cloneNode(true))
     if (row !== rows.at(-1)) body.append(hiddenRow())
@@ -79,7 +80,7 @@ function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
 
 function repeatHeads(): void {
   for (const old of document.querySelectorAll('.rnHeads')) old.remove()
-  // Fixed elements would print where the page is scrolled to.
+  // On paper, fixed elements would appear wherever the page is scrolled to. So these are placed on the page itself.
   for (const line of document.querySelectorAll<HTMLElement>('.everySheet')) line.style.position = 'absolute'
   const made = new Map<Element, HTMLElement>()
   asOnPaper(() => {

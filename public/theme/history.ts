@@ -18,7 +18,7 @@ export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
   try {
     history.pushState({ ...(history.state as object | null), ...mark }, '')
   } catch {
-    // Browsers limit how often a page may do this; Back then acts on the page itself.
+    // Browsers limit how often a page may add entries. Without the entry, Back acts on the page itself.
   }
 }
 

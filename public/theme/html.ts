@@ -66,7 +66,7 @@ export function addStyle(id: string, css: string): void {
   document.head.append(style)
 }
 
-/** The element with this id; a page whose own markup lacks it is broken, and says which. */
+/** The element with this id. If the page's markup lacks it, the page is broken, and the error names the id. */
 export function $<E extends HTMLElement = HTMLElement>(id: string): E {
   const found = document.getElementById(id)
   if (!found) throw new Error(`The page has no element "${id}".`)

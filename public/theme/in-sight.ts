@@ -24,7 +24,8 @@ function barOver(box: Element, y: number): DOMRect | null {
     part && !part.contains(box) && !box.contains(part);
     part = part.parentElement
   ) {
-    // The name at the start of a row stays in place sideways: scrolling up or down doesn't lead out from under it.
+    // The name at the start of a row isn't such a bar. It stays in place when the table scrolls sideways, and scrolling up or down wouldn't uncover
+    // the box.
     const isOfRow = part.closest('tr')?.contains(box)
     if (!isOfRow && /sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
   }

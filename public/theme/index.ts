@@ -42,5 +42,5 @@ export { device, parsed, tab } from './storage.ts'
 export { noteButtonSwap } from './twice.ts'
 export { capital, counted, everyWeeks, firstFew, withAnd } from './words.ts'
 
-// Tests of the rules import this without a page.
+// Only on a page: the tests in `tests/rules/` import this file without one.
 if (typeof document !== 'undefined') start()

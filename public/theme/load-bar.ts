@@ -21,7 +21,7 @@ let lastPress: { control: Element; at: number } | null = null
 
 const schedule = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
 
-/** Drops every step still to come. What waits for `rnBarFly` goes on at once. */
+/** Cancels what is still planned for the bar. Code that waits for `rnBarFly` goes on at once. */
 function cancelSteps(): void {
   cancelAnimationFrame(frame)
   timers.forEach(clearTimeout)
@@ -50,7 +50,7 @@ function putFill(bar: HTMLElement, percent: number, transition: string): void {
   tip!.style.translate = `${percent}%`
 }
 
-/** Puts the bar somewhere without a movement. Reading the style makes the next movement start from there. */
+/** Sets how much of the bar is filled, without an animation. Reading the style makes the next animation start from there. */
 function setFill(bar: HTMLElement, percent: number): void {
   putFill(bar, percent, 'none')
   progress(bar)
@@ -86,7 +86,7 @@ export function rnLoading(on: boolean): void {
 }
 
 const idleWaiters: (() => void)[] = []
-/** Resolves when the page waits for no read any more. For what is read in the background. */
+/** Resolves when the page no longer waits for any read. Reads in the background wait for this. */
 export const whenIdle = (): Promise<void> =>
   RN_LOADS || settleTimer ? new Promise(go => void idleWaiters.push(go)) : Promise.resolve()
 
@@ -95,7 +95,7 @@ export function rnBarStart(from = 0, now = false): void {
   const bar = theBar() ?? makeBar()
   cancelSteps()
   const start = Math.max(from, RN_BAR === 'finishing' ? progress(bar) : 0)
-  // A bar caught close to the edge never moves back.
+  // The bar first runs to 70 %. If it goes on from near there or from farther right, it runs 6 % on instead, so that it never moves back.
   const first = Math.min(100, Math.max(70, start + 6))
   RN_BAR = 'running'
   let place: (() => void) | null = () => {
@@ -121,7 +121,7 @@ export function rnBarStart(from = 0, now = false): void {
   schedule(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
 }
 
-/** Runs the bar out; answers how long that takes. */
+/** Fills the bar to its end, and answers how many milliseconds that takes. */
 export function rnBarFinish(): number {
   const bar = theBar()
   if (!bar || RN_BAR !== 'running') return 0
@@ -205,7 +205,7 @@ export function setUpLoadBar(): void {
     },
     true,
   )
-  // Older browsers do not report navigations; there the next page's bar starts with its own loads.
+  // Older browsers don't report that a page is being left: there the bar begins only with the next page's own reads.
   window.navigation?.addEventListener('navigate', onNavigate)
   addEventListener('pagehide', () => {
     const bar = theBar()

@@ -60,7 +60,7 @@ export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Va
       '--ink': '#f0f0f0',
       '--muted': '#a8a8a8',
       '--accent': '#e0a82e',
-      // The accent is gold here, so what stands out beside it is not.
+      // The accent of this look is gold, so what is usually gold beside it is blue.
       '--gold': '#5b8def',
     },
   },
@@ -136,7 +136,7 @@ function storeLook(theme: Theme | null | undefined): void {
   device.write('rn.look', rules.join('; '))
 }
 
-/** Puts on the look of this device. */
+/** Shows the page in the look that is stored on this device. */
 export function applyLook(): void {
   const theme = rnReadTheme()
   rnApplyTheme(theme)
@@ -157,7 +157,7 @@ export function rnThemeCode(theme: Theme = rnReadTheme()): string {
   return codePrefix + btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(filled))))
 }
 
-/** The look in such a text; null when there is none. What is not recognized is left out. */
+/** The look from a text that `rnThemeCode` has made; null when there is none in it. Colors and presets that aren't recognized are left out. */
 export function rnThemeFromCode(code: string | null | undefined): Theme | null {
   const text = (code ?? '').trim()
   if (!text.startsWith(codePrefix)) return null

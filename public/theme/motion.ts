@@ -22,7 +22,10 @@ export function motionPieces(stored: string | null): Pieces | null {
 /** The system asks for as little motion as possible. */
 export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-/** Turns motion off after two page starts in a row that never finished: it may be what broke them, and the page with its switch, too. */
+/**
+ * Turns animations off if two page starts in a row have never finished. The animations may be the cause, and would then also break the page on which
+ * people can turn them off.
+ */
 function hasFailedTwice(): boolean {
   const strikes = Number(device.read('rn.motion.boot')) || 0
   if (strikes >= 2) {
@@ -80,7 +83,8 @@ export function setUpMotion(): void {
       // The transition is cut short on purpose when the content comes in: that is no error.
       transition?.ready.catch(() => {})
       pickUpBar(!!transition)
-      // Where nothing holds the page back, nothing would end a load bar that the previous page has handed over.
+      // The load bar may go on from the previous page. If this page doesn't hide its content until its reads are in (`rnArrived`), and reads nothing,
+      // nothing else would end that bar.
       if (!window.rnArrived)
         afterLoad(500, () => {
           if (!RN_LOADS) rnBarFinish()
@@ -130,13 +134,13 @@ function holdPage(transition: () => ViewTransition | null): void {
     if (ownTab?.parentElement) highlightTab(ownTab.parentElement, tab => tab === ownTab)
     ownTab = null
   })
-  // A blank page is worse than one without motion.
+  // After six seconds the content shows even if reads are still missing, because a blank page is worse than one without an animation.
   setTimeout(reveal, 6000)
   // Added to the window, so that it runs last: a page may ask first whether somebody really leaves it.
   addEventListener('click', highlightTappedTab)
 }
 
-/** The tab of this page, for when Back shows it again as it was left. */
+/** The tab of this page. Back may show the page again as it was left, with the tapped tab highlighted: then this one is highlighted again. */
 let ownTab: Element | null = null
 
 /** Highlights the tab that was tapped: the browser keeps a picture of this page on the screen until the next one shows. */

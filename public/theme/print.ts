@@ -12,7 +12,7 @@ export function setUpPrint(): void {
     try {
       window.rnPrintPrep?.()
     } catch {
-      // An unprepared print is better than none.
+      // If preparing the page fails, it is printed all the same.
     }
     try {
       // The Android app may add its bridge after the page has started.
@@ -27,7 +27,10 @@ export function setUpPrint(): void {
 
 const ends = ['afterprint', 'pointerdown', 'keydown']
 
-/** Calls `act` once the page has been printed. The Android app never reports that: there the next tap tells, after the one that asked to print. */
+/**
+ * Calls `act` once the page has been printed. The Android app never reports that: there the next tap or key tells, if it comes at least a second
+ * later.
+ */
 export function afterPrint(act: () => void): void {
   const since = Date.now()
   const end = ({ type }: Event) => {

@@ -7,7 +7,7 @@ import { device } from './storage.ts'
 const RN_SCREEN_MS = RN_MOTION_MS
 
 let openedCards = new Set<string>()
-/** The cards opened on this page, not the shut ones: each as "!" and its id. They are forgotten with the page. */
+/** The cards that were opened on this page, each as "!" and its id. Despite the function's name, shut cards aren't among them. */
 export const rnShutSet = (): Set<string> => openedCards
 
 /** The card whose guard (`rnScreenGuard`) is being asked whether it may close. */
@@ -15,7 +15,7 @@ let cardAsked: HTMLElement | null = null
 /** The card may close, and the page is on its way back through the browser's history. */
 let isGoingBack = false
 let watcher: IntersectionObserver | undefined
-/** The card that last filled the screen, and how far it was scrolled: a redraw may replace its element. */
+/** The id of the card that last filled the screen, since a redraw may replace its element, and how far the card was scrolled. */
 const lastScreen = { id: '', top: 0 }
 
 const everyScreen = () => document.querySelectorAll<HTMLElement>('.card.rnScreen')
@@ -113,7 +113,7 @@ async function closeByBack(card: HTMLElement): Promise<void> {
   if (await answer) leave(card)
 }
 
-/** Closes the card, or the one that has replaced it: the guard may have redrawn the page. */
+/** Closes the card, or the one that has replaced it: `rnScreenGuard` may have redrawn the page. */
 const slideOut = (card: HTMLElement) => rnScreenShut(card.isConnected ? card : (openScreen() ?? card))
 
 /** Lets Back close the card that fills the screen. Answers whether there was one. */
@@ -132,7 +132,7 @@ export function backOnScreen(): boolean {
 export function rnScreenShut(card: HTMLElement): void {
   if (card.classList.contains('rnScreenOut')) return
   if (!card.classList.contains('rnScreen') || prefersNoMotion()) return rnScreenShutNow(card)
-  // Forgotten at once: if the page redraws the card during the animation, it must not open again.
+  // The card no longer counts as open from now on: if the page redraws it during the animation, it must not open again.
   openedCards.delete(`!${card.id}`)
   card.classList.remove('rnScreenIn')
   card.classList.add('rnScreenOut')
@@ -170,7 +170,7 @@ export function rnCollapseReset(): void {
 /** Closes a card that fills the screen but no longer shows: a button in it may have opened another view of the page. */
 function closeIfHidden(card: HTMLElement): void {
   if (!card.classList.contains('rnScreen') || card.getClientRects().length) return
-  // A card that was redrawn lives on in its new element.
+  // A card that has left the page was redrawn: the element that has replaced it stays as it is.
   if (card.isConnected) rnScreenShutNow(card)
   else updateScrollLock()
 }

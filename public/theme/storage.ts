@@ -40,9 +40,9 @@ const safeStorage = (area: () => Storage) => ({
   },
 })
 
-/** Survives restarts. */
+/** Storage that outlasts a restart of the browser. */
 export const device = safeStorage(() => localStorage)
-/** Lasts for the tab. */
+/** Storage that lasts as long as the tab. */
 export const tab = safeStorage(() => sessionStorage)
 
 export function parsed<T>(text: string | null): T | null {

@@ -1,6 +1,9 @@
 // People press twice. If the first press has put something else in that place, the second is ignored: it was meant for what was there before.
 
-/** How many pixels a finger strays between two presses. Browsers also report a double click when somebody quickly presses the button beside. */
+/**
+ * Two presses count as a double press if they are at most so many pixels apart. Browsers also report a double click when somebody quickly presses the
+ * button beside.
+ */
 const near = 24
 
 let swaps = 0

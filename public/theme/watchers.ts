@@ -36,7 +36,8 @@ export function watchAddress(): void {
   afterLoad(700, () => {
     settled = true
   })
-  // `popstate` tells only which entry was reached. `ours` says whether the one that shows until then was made by `history.ts`.
+  // `popstate` tells only which history entry was reached, not which one was left. So `ours` notes whether the entry that shows now was made by
+  // `history.ts`.
   let ours = isOwnEntry(history.state)
   for (const way of ['pushState', 'replaceState'] as const) {
     const change = history[way].bind(history)

@@ -7,7 +7,7 @@ const markIfWhole: ResizeObserverCallback = changes => {
 }
 let sizeObserver: ResizeObserver | undefined
 
-/** Lets the headings of this table stay in sight for as long as it isn't pushed sideways. */
+/** Keeps the headings of this table in sight while the page scrolls, as long as the table isn't too wide for its card. */
 export function keepInSight(head: Element): void {
   const scroller = head.parentElement!.parentElement
   if (scroller?.matches('.card .scroll')) (sizeObserver ??= new ResizeObserver(markIfWhole)).observe(scroller)

@@ -21,7 +21,7 @@ function widenColumn(): void {
   column.style.maxWidth = ''
   const base = parseFloat(getComputedStyle(column).maxWidth)
   if (!base || innerWidth <= base + 40) return
-  // The second pass is for a table whose column takes only part of the width.
+  // A table that takes only part of the column gets only part of what the column gains. So the rest is added in a second pass.
   for (let width = base, pass = 0; pass < 2; pass++) {
     const missing = shortfall(column)
     if (missing <= 1) return

@@ -7,7 +7,7 @@ export const capital = (words: string): string => words.charAt(0).toUpperCase() 
 /** Joins a list in words: "A, B and C". */
 export const withAnd = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
-/** The first few, and how many more. */
+/** The first `n` things, and how many more there are: "A, B and 3 more". */
 export const firstFew = (things: string[], n: number): string =>
   things.slice(0, n).join(', ') + (things.length > n ? ` and ${things.length - n} more` : '')
 

@@ -24,7 +24,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (want && a && !startsNew) void beginSheet(a)
   if (want) beginList(want, !!a)
   const week = rnLoadWeekEnd(client, distributor_id)
-  // For a sheet, the device's copy of the rules is good enough: they hardly ever change, and the rep is waiting. They are renewed below.
+  // If the address names a store, its sheet opens first, and the device's copy of the settings for calls (`rules.ts`) is good enough: they hardly
+  // ever change, and the rep is waiting. `renewRules` reads them from the server below.
   const rules = want ? loadRules(want, { fromDevice: !!a }) : null
   void loadCanon()
   const isBarred = want ? isOthersTerritory(want, me) : false

@@ -193,8 +193,8 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // Counts on a new call keep the date on which they were typed. Notes alone go with the next call, whatever its date.
   const isCount = !visit.id && draft.rows.length > 0
   const typed = isCount ? { ...draft, known: { ...draft.known!, head: {} } } : draft
-  // Where `takeOffOrder` has reduced an order because the store has turned goods down, the reduced one counts: it is the last of the possible
-  // figures.
+  // If the store has turned goods down, `row.ordered` may have several possible figures: first the saved order, last the one that `takeOffOrder` has
+  // reduced. The reduced one counts.
   const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
   const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
   const job = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)

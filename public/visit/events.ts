@@ -78,7 +78,7 @@ function pickClick(event: Event): void {
     const isNews = NEWS.some(({ id }) => id === doc)
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    // Without an answer the document opens after a moment all the same.
+    // If the server doesn't answer, the document opens after a moment all the same.
     void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { startsNew: true })
   else {
@@ -94,7 +94,9 @@ function pastClick({ target }: Event): void {
   else void viewVisit(row.dataset.visit!)
 }
 
-/** When the signal is back: reads the catalogue and the van's stock, and the rules if they could not be read before. */
+/**
+ * When the signal is back: reads the catalogue and the van's stock, and the settings for calls (`rules.ts`) if the server had not answered for them.
+ */
 async function readAfterOutage(): Promise<void> {
   if (!areRulesRead() && page.TERR) await renewRules(page.TERR.id)
   await showStock()

@@ -2,13 +2,13 @@
 import { rnTrueNow } from '../data/index.ts'
 import { money, rnToday } from '../session/index.ts'
 
-/** A count or a fill, to the hundredth; nothing for none. */
+/** A quantity with at most two decimals; blank for null. */
 export const tidyCount = (n: number | null | undefined): string =>
   n === null || n === undefined ? '' : String(Math.round(n * 100) / 100)
 
 export const usd = (amount: number): string => money(amount)
 
-/** 09/23, with its year when that is another one. */
+/** 09/23, or 09/23/2025 if that isn't the current year. */
 export const mdOf = (date: string | null | undefined): string =>
   date
     ? `${date.slice(5, 7)}/${date.slice(8, 10)}${date.slice(0, 4) === rnToday().slice(0, 4) ? '' : `/${date.slice(0, 4)}`}`

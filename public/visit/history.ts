@@ -44,8 +44,8 @@ const addUp = (one: number | null, other: number | null): number | null =>
 export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
-  // On the sheet of a second call, the first one shows as well, though it is still open. It is read by itself, so that all requests are the same as
-  // for the sheet of the first one, and the device's copy can answer them.
+  // If the store has two open calls, the sheet of one shows the other among the past calls. That one's lines have a request of their own: so all
+  // requests are the same as for the other call's sheet, and the device's copy can answer them.
   const open = others.find(({ status }) => status === 'open')
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const begun = open && readLines(open.id)
@@ -100,7 +100,7 @@ export const keepHistory = ({ past, total, byPart }: History): void =>
 
 let lastRequest = 0
 
-/** Reads a store's past calls onto `page`, unless others were asked for since. Answers them. */
+/** Reads a store's past calls and answers them. Puts them onto `page`, too, unless past calls were requested again meanwhile. */
 export async function loadHistory(account: string, except: string | null): Promise<History> {
   const request = ++lastRequest
   const history = await readHistory(account, except)

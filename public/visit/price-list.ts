@@ -22,7 +22,7 @@ async function usualList(account: string): Promise<string | null> {
 
 interface PriceList {
   name: string
-  /** By product. */
+  /** By the products' ids. */
   prices: Map<string, number>
 }
 

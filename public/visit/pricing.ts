@@ -10,7 +10,7 @@ import { page, type Line } from './state.ts'
 /** The store whose prices are on `page`, and whether they are good: incomplete or outdated ones are read again. */
 let PRICES_ACC: string | null = null
 let isCurrent = false
-/** The id of that store's price list. */
+/** The id of the price list of the store `PRICES_ACC`. */
 let LIST: string | null = null
 /** The name of the price list that values what the territory throws away. */
 export let VALUED_AT = ''
@@ -93,7 +93,7 @@ export async function loadAccountPricing(account: string, lost: Line[] = []): Pr
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
-  // Mostly there are none: most calls order only what is on the shelf.
+  // `others` is mostly empty, because most calls order only what is on the shelf.
   const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
   if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
   // The map is kept here, because `page` may have another store's prices by the time of the answer.
@@ -118,7 +118,7 @@ export const netOf = (line: Part): number | null => (isOem(line) ? null : (price
 /** What a thrown-away unit was worth. */
 export const throwValueOf = (line: Part): number | null => priceOf(line)?.cost ?? null
 
-/** What a unit would have sold for, for lost sales. */
+/** The price at which a unit would have been sold. It is recorded with lost sales. */
 export function unitValueOf(line: Part): number | null {
   const price = priceOf(line)
   return price && toCents(price.gross)

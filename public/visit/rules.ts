@@ -1,16 +1,16 @@
-// The settings of the distributor and the territory that calls go by.
+// The rules for calls: settings of the distributor and the territory, for instance whether drivers deliver and by how much the van may be short.
 import { isLive, rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
 let [areRead, areVansRead] = [false, false]
-/** Whether the server has answered for all rules. If not, they are read again when the signal is back. */
+/** Whether all settings for calls came from the server, and none from the device's copy. If not, they are read again when the signal is back. */
 export const areRulesRead = (): boolean => areRead && areVansRead
 
 /**
- * Reads the rules onto `page`. Those that can't be read stay as they were. `fromDevice`: the device's copy will do, if there is one; the caller
- * renews them later.
+ * Reads the settings for calls onto `page`. Those that can't be read stay as they were. `fromDevice`: the device's copy will do, if there is one; the
+ * caller renews them later.
  */
 export async function loadRules(territory_id: string, { fromDevice = false } = {}): Promise<void> {
   const read = async <Answer>(table: string, asked: PromiseLike<Answer>): Promise<Answer> =>

@@ -36,17 +36,17 @@ export interface Visit {
   /** The rep took a submitted delivery back, to hand the goods over himself. */
   carried_by_rep: boolean
   updated_at: string | null
-  /** Up to when the last save knew what the store had turned down, by the database's clock. */
+  /** By the database's clock: the last save of the call knew of all goods that the store had turned down until then. */
   heard_until?: string | null
   created_at: string | null
   /** The login that last saved the call. Null while nobody has begun it: the database has opened it because goods have come in. */
   visited_by?: string | null
-  /** Calls that have become part of this one. */
+  /** The ids of calls that were merged into this one. */
   merged?: string[]
   unread?: Row<'rn_visits'>['unread']
   /** The call as it was read for this sheet. By this a save tells what was changed here. */
   known?: KnownCall
-  /** The rep has chosen to begin it beside another open call. */
+  /** The rep has chosen to begin this new call beside an open one. */
   isAnew?: boolean
 }
 
@@ -63,9 +63,9 @@ export interface Line extends Figures {
   edited: boolean
   /** The stock level was changed on this call. */
   parChanged: boolean
-  /** Comes off the shelf with the next save. */
+  /** The part comes off the shelf with the next save. */
   deactivate: boolean
-  /** Joins the shelf with the next save. */
+  /** The part joins the shelf with the next save. */
   newShelf: boolean
   /** How many units the page itself has put on the order, because a special order of them has arrived. */
   arrivedFill: number
@@ -182,11 +182,11 @@ export const page = {
   REQS: new Map<string, SpecialOrder>(),
   /** What this call has requested. A declined request counts as infinitely many, so that the part isn't requested again. */
   ASKED: [] as Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[],
-  /** Special orders that have arrived for the store, on the van or elsewhere. `turndown` marks those that it doesn't want, or has on another call. */
+  /** Special orders that have arrived for the store, on the van or elsewhere. Those that the store has turned down have a `turndown`. */
   ARRIVED: [] as Arrival[],
   /** Why the special orders could not be read; null when they were. */
   REQS_ERROR: null as string | null,
-  /** Up to when this sheet knows what the store has turned down, by the database's clock. */
+  /** By the database's clock: this sheet knows of all goods that the store had turned down until then. */
   HEARD_UNTIL: null as string | null,
 
   /** The lines of the order summary as indexes of `LINES`: those still to be billed, and those on paper that the rep can't change any more. */
@@ -202,13 +202,17 @@ export const page = {
   CALL_WEEKS: null as number | null,
   /** A driver delivers to the open store. */
   ACCT_DELIVERS: false,
-  /** What a unit costs the store, by the part's key, without and with the incentive; null where its price list has none, either. */
+  /**
+   * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key. Null where the store's price list has no
+   * price, either.
+   */
   SUMPRICE: new Map<string, { cost: number; gross: number } | null>(),
 }
 
 /**
- * What may change. `paper`: the call's documents were read again. `catalogue`: it has come or changed, so parts may have other keys. `work`: another
- * view shows, or the rep has typed or signed something. `rules`: they differ from those that this device had.
+ * The changes that other parts of the page react to (`whenChanged`). `paper`: the call's documents were read again. `catalogue`: the catalogue has
+ * come or changed, so parts may have other keys. `work`: another view shows, or the rep has typed or signed something. `rules`: the settings for
+ * calls (`rules.ts`) have changed.
  */
 export const { changed, whenChanged } = changes<'paper' | 'catalogue' | 'work' | 'rules'>()
 

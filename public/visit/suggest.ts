@@ -65,8 +65,8 @@ interface Bands {
 }
 
 /**
- * How many units of an OEM part to suggest, in whole cases. It goes by the share of a case that the store sells from call to call: from `high` on it
- * gets at least one case, from `low` on only if it needs half a case, below that none.
+ * How many units of an OEM part to suggest, in whole cases. `need`: what the shelf lacks. A store that sells at least the share `high` of a case from
+ * one call to the next gets at least one case. From `low` on, it gets cases only if it lacks at least half a case; below that, none.
  */
 export function oemCases(need: number, size: number, demand: Demand | null, { low, high }: Bands): number {
   const cases = rounded(need / size)

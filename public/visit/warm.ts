@@ -129,7 +129,8 @@ async function prepareAll(run: number): Promise<void> {
   if (!due.length) return
   const soon = await storesCalledSoon()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
-    // Stops before new copies push out those of today. The first to go would be what the page itself was opened with, and without that nothing opens.
+    // Stops when new copies would push out today's. The first to go would be those that this page was opened with, and without them the page doesn't
+    // open when the signal is gone.
     if (!(await rnReads.hasRoomAfter(rnTrueNow() - WARM_FRESH_MS)) || !mayGoOn()) return
     // The state is taken before `prepare`, because the list may be read again while that runs.
     const state = stateOf(id)

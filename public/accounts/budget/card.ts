@@ -25,7 +25,10 @@ async function readSettings() {
 
 const summary = () => client.from('rn_invoice_summary')
 
-/** Reads documents since `start`: those of the stores, for the sales, by the day of delivery; those that gave something away, by their date. */
+/**
+ * Reads the documents since `start`: those of the stores, by their day of delivery, are the sales; those of the territory's own accounts, by their
+ * date, are what was given away or written off.
+ */
 async function readDocuments(account: Account, start: string) {
   const own = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !own.includes(id))

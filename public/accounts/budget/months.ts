@@ -43,7 +43,7 @@ export function monthsFrom(start: string, today: string): string[] {
 export interface Budget {
   /** The months from the first one that has a figure. */
   months: (Month & { left: number })[]
-  /** Whether empty months before that were left out. */
+  /** Whether months before the first figure were left out. */
   isCut: boolean
   sales: number
   spent: number

@@ -26,11 +26,17 @@ export const fieldNames = (fields: CardField[]): string => fields.map(field => C
 /** Whether this login can't change a store's payment terms, but only request other ones. */
 export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
 
-/** Whether the account keeps its value even if the card's settings replace the others. The account number is decided in its own box. */
+/**
+ * Whether the account keeps its value of a setting even if the card's settings are to replace those on file: terms that need approval, and a value
+ * that the card has only without its leading zeros.
+ */
 export const isHeldBack = (conflict: Conflict): boolean =>
   (conflict.k === 'terms' && asksForTerms()) || hasLostZeros(conflict)
 
-/** The terms to request for a card: this login may not set them, and the account has none, or somebody wants the card's. Blank for no request. */
+/**
+ * The payment terms to request for a card's account; blank for no request. They are requested if this login may not set them, and the account has
+ * none or the card's settings are to replace those on file.
+ */
 export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
   // The first terms of a new store need no approval.
   if (!stored && isMadeHere(exists)) return ''

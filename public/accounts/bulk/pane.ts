@@ -21,7 +21,7 @@ function emptyPane(): void {
   $('bulkOut').replaceChildren()
 }
 
-/** Forgets the last drop, unless it is being read or written just now. */
+/** Forgets the files that were dropped last, unless they are being read or imported just now. */
 export function clearImport(): void {
   if (bulk.isBusy) return
   emptyPane()

@@ -71,7 +71,7 @@ function paintHint(at: HTMLElement): void {
         : name
 }
 
-/** Called once for each review: the element stays when its questions are redrawn. */
+/** Listens for answers to the questions. Called once for each review, because the element around the questions stays when they are redrawn. */
 export function wireUnknownParts(): void {
   const host = $('unknownParts')
   host.addEventListener('input', ({ target }) => {

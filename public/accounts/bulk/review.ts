@@ -71,7 +71,7 @@ function drawNoLists(): void {
   draw(host, host.hidden ? html`` : giveListsHtml())
 }
 
-/** One tick for all cards of earlier years, which also have one each. */
+/** Draws one tick box that sets the ticks of all cards of earlier years at once. */
 function drawOlder(): void {
   const [host, cards] = [$('olderCards'), olderCards()]
   const isFocused = host.contains(document.activeElement)

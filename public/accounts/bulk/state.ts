@@ -7,7 +7,7 @@ import type { Unknown } from './parts.ts'
 
 export const bulk = {
   CARDS: [] as ReviewRow[],
-  /** The workbook of lent machines in the drop; of several, the last. */
+  /** The workbook of lent machines among the dropped files. If there were several, it is the last one. */
   EQUIP: null as EquipmentReview | null,
   /** The part numbers on the cards that are not in the catalogue, by their spelling. */
   UNKNOWN: new Map<string, Unknown>(),
@@ -17,7 +17,7 @@ export const bulk = {
   SETTLED: new Set<string>(),
   /** The settings on file as the review showed them. */
   SEEN: page.SETTINGS,
-  /** Files are being read, or something is being written: whatever is dropped now would be lost in it. */
+  /** Whether files are being read, or something is being written. Files that are dropped meanwhile are refused. */
   isBusy: false,
 }
 

@@ -74,7 +74,7 @@ function settingsToWrite(
   // This login may set the terms of a store that has no settings yet. Later changes need an approval, so they are left out.
   if (asksForTerms() && (!isMadeHere(row.exists) || bulk.SETTLED.has(account))) delete settings.terms
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
-  // With several workbooks of one new store, the last one counts.
+  // This import has made the account. So settings on file can only come from another workbook of the same store, and this one replaces them.
   if (isMadeHere(row.exists)) return { settings, kept: '' }
   const isNews = ({ k, was }: Conflict) => bulk.SEEN.get(account)?.[k] !== was
   const kept = cardConflicts(row.card, row.spiff, stored).filter(

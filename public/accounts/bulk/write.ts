@@ -24,9 +24,9 @@ interface Run {
   failed: number
   sent: number
   incomplete: string[]
-  /** Cards on which something could not be read. */
+  /** On how many cards something could not be read. */
   leftOut: number
-  /** The signal is gone, so the other cards are not tried. */
+  /** Whether the signal is gone. Then the cards that are left are not imported. */
   isCutOff: boolean
 }
 

@@ -7,7 +7,9 @@ import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
-/** Accounts without a type. The territory's own ones need none: they are neither dealerships nor independents. */
+/**
+ * Accounts without a type. The territory's own accounts, such as the one for write-offs, need none: they are neither dealerships nor independents.
+ */
 const unclassifiedHere = (): Account[] =>
   page.ACCTS.filter(({ id }) => {
     const row = settingsOf(id)

@@ -26,7 +26,7 @@ async function readVisits() {
   )
 }
 
-/** After a failed reading the bar stays as it was. */
+/** Reads the calls that are dated wrong, and draws the bar that tells of them. If the reading fails, the bar stays as it was. */
 const loadDateChecks = newest(readVisits, ({ data, error }) => {
   if (error) return false
   DATECHK = doubtsAmong(data as Visit[], id => accountWith(id)?.name ?? 'this account', rnToday())

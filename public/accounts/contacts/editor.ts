@@ -120,7 +120,7 @@ function wire(prefix: Prefix): void {
     } = event.target as HTMLInputElement
     if (!contact) return
     contact[column as 'name'] = value
-    // By the email address the cell knows whether the contact has a login.
+    // The line also says whether the contact has a login. Logins are found by the email address, so that part is drawn again.
     if (column === 'email' && prefix === 'f_') drawLogin(line!, contact)
   })
   hostOf(prefix).addEventListener('click', event => {

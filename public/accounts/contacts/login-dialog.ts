@@ -22,7 +22,7 @@ import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
 
 type Mode = 'create' | 'request' | 'reset'
 
-/** The contact that the dialog is open for, and the login that it sets passwords of. */
+/** The contact that the dialog is open for, and the id of the login whose password it sets. */
 let LG_FOR: Typed | null = null
 let LG_USER: string | null = null
 let mode: Mode = 'create'
@@ -154,7 +154,7 @@ async function request(): Promise<void> {
       role: typedIn('lgRole'),
     }),
   )
-  // A press whose answer was lost may have asked already.
+  // An earlier press may have requested the login already, and only its answer was lost.
   const isAsked = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
   if (error) return say(isAsked ? 'A login for this email is already waiting for approval.' : error.message)
   goButton().disabled = true

@@ -10,15 +10,15 @@ const words = {
 
 const sentIds = new Map<keyof Register, { account: string; id: string }>()
 
-/** Notes the id of what is being sent; null once its outcome is known. */
+/** Notes the id of the machine, agreement or receipt that is being sent; null once it is known whether it was saved. */
 export function noteSent(what: keyof Register, id: string | null): void {
   if (id) sentIds.set(what, { account: equipment.EQUIP_FOR, id })
   else sentIds.delete(what)
 }
 
 /**
- * Whether the form may open for something new. If what was sent last was saved after all, the card says so instead. While nobody knows, the form
- * stays shut.
+ * Whether the form may open for a new machine, agreement or receipt. If the one that was sent last was saved after all, the card says so instead.
+ * While nobody knows, the form stays shut.
  */
 export async function mayOpenNew(what: keyof Register): Promise<boolean> {
   const last = sentIds.get(what)
@@ -36,7 +36,7 @@ export async function mayOpenNew(what: keyof Register): Promise<boolean> {
   return !hasLanded
 }
 
-/** Tells the person if what was sent last was saved after all. Returns whether it was. */
+/** Tells the person if the machine, agreement or receipt that was sent last was saved after all. Returns whether it was. */
 export function sayIfSaved(what: keyof Register, register: Register): boolean {
   const hasLanded = register[what].some(({ id }) => id === sentIds.get(what)?.id)
   if (hasLanded) eqSay(words[what], 'ok')

@@ -111,7 +111,7 @@ export async function askReturn(id: string | null): Promise<void> {
   box.focus()
 }
 
-/** Why machines can't have come back on that day. */
+/** Why machines can't have come back on that day, or null if they can. */
 export function wrongReturn(machines: Machine[], day: string): string | null {
   const early = machines.find(({ placed_on }) => placed_on && day < placed_on && placed_on <= rnToday())
   if (early) return `${early.part_no} went out on ${early.placed_on}, so it can't have come back before.`

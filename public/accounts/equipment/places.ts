@@ -40,7 +40,7 @@ function choicesOf(all: Location[], owned: boolean): [id: string, words: string]
   ]
 }
 
-/** Fills a list of places once they are read. */
+/** Fills a list of the places from which a machine may come. */
 export async function offerPlaces(id: string, { owned = false } = {}): Promise<void> {
   const all = await equipLocations()
   const select = document.getElementById(id) as HTMLSelectElement | null

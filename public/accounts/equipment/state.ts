@@ -25,7 +25,7 @@ export const equipment = {
   RETURNS: [] as Receipt[],
   /** Whether machines that were returned, or are gone, are shown, too. */
   EQUIP_SHOW_GONE: false,
-  /** The row for a new machine is open. */
+  /** Whether the row for a new machine is open. */
   EQUIP_ADDING: false,
   /** The machine whose line asks for the day on which it came back. */
   EQUIP_RETURNING: null as string | null,

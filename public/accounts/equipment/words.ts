@@ -6,7 +6,7 @@ import type { Machine } from './state.ts'
 export const isOwned = ({ ownership }: Pick<Machine, 'ownership'>): boolean => ownership === 'owned'
 export const isHere = ({ removed_on }: Pick<Machine, 'removed_on'>): boolean => !removed_on
 
-/** On loan and in the building. */
+/** Whether the machine is lent to the store, and still there. */
 export const isLent = (machine: Pick<Machine, 'ownership' | 'removed_on'>): boolean =>
   !isOwned(machine) && isHere(machine)
 
@@ -15,7 +15,7 @@ const muted = (words: string) => html`<span class="muted">${words}</span>`
 /** A person's remark about a machine: the note without the words "imported from …" that an import adds. */
 export const remarkOf = (note: string | null): string => (note ?? '').replace(/[\s·]*imported from.*$/is, '').trim()
 
-/** The files that the rows were imported from, each once. */
+/** Names the files that these machines were imported from, each file once. */
 export function provenance(machines: Pick<Machine, 'note'>[]): string {
   const files = machines.flatMap(({ note }) => /imported from ([^·]+)/i.exec(note ?? '')?.[1]!.trim() || [])
   return [...new Set(files)].join(', ')
@@ -46,7 +46,7 @@ export interface Place {
   name: string | null
 }
 
-/** A location as sentences name it: the territory North van. */
+/** A stock location as it is named inside a sentence, such as "territory North van". */
 export const placeName = (place: Place | undefined): string =>
   place?.kind === 'territory'
     ? `territory ${place.name ?? ''} van`.replace('  ', ' ')

@@ -111,7 +111,7 @@ async function vhMore(): Promise<boolean> {
         data.filter(({ visit_id }) => visit_id === visit),
       )
   }
-  // The same calls may have been asked for twice.
+  // Two readings may have brought the same calls. They are counted only once.
   if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + next.length)
   renderVisitHistory(failed)
   return !failed

@@ -9,7 +9,7 @@ import { COUNTED, spiff, type Counted } from './state.ts'
 export const TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
 const SHAPE: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
 
-/** The shape to suggest: what the account is set to, else what is usual for this group. */
+/** Whether to suggest a column for each service or one for each amount: what the account is set to, else what is usual for this group. */
 function usualShape(group: Counted): Shape {
   const mode = settingsOf(spiff.FOR ?? '')?.spiff_mode
   if (mode === 'band' || mode === 'product') return mode === 'band' ? 'band' : 'service'

@@ -14,7 +14,7 @@ import { wireTyped } from './typed.ts'
 
 export const spiffCard: RecordCard = {
   at: 'spiffBody',
-  // Nobody is paid on the territory's own accounts.
+  // Nobody is paid on the territory's own accounts, such as the one for write-offs.
   read: async account => isInternal(account.id) || load(account),
   seed: ({ id }) => compose(id),
 }

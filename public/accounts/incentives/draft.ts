@@ -6,7 +6,7 @@ import { unallocated } from './totals.ts'
 import { typeIn } from './week.ts'
 
 interface Draft {
-  /** When it was written. */
+  /** When the draft was written. */
   at: string
   week: string
   counts: Record<string, string>
@@ -43,7 +43,7 @@ export function readDraft(account: string): Draft | null {
 
 let writeTimer: number | undefined
 
-/** Forgets what was typed, because it was saved, or somebody has left its week on purpose. */
+/** Deletes the draft on the device: its counts were saved, or somebody has discarded them. */
 export function dropDraft(): void {
   clearTimeout(writeTimer)
   if (spiff.FOR) device.remove(draftKey(spiff.FOR))
@@ -55,7 +55,7 @@ export const unsavedKeys = (): string[] =>
     key => (textAt(key) !== textAt(key, spiff.BASE) || spiff.RETYPED.has(key)) && hasBox(key),
   )
 
-/** Keeps unsaved input on the device, as that of `week`. */
+/** Keeps unsaved input on the device, as a draft for `week`. */
 export function writeDraft(week = spiff.SHOWN_WEEK): void {
   const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
@@ -83,7 +83,7 @@ export function discard(): void {
   spiff.RETYPED.clear()
 }
 
-/** A quarter of a second after the last key. */
+/** Writes the draft a quarter of a second after the last key. */
 function writeDraftSoon(): void {
   clearTimeout(writeTimer)
   writeTimer = window.setTimeout(writeDraft, 250)
@@ -95,7 +95,10 @@ function draftHere(): Draft | null {
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
 
-/** Lowers what a report still has to pay by what is paid already, in a save whose answer was lost. `lines`: what the payout list holds now. */
+/**
+ * After a save whose answer was lost, some of a report's money may be paid already. What the report still has to pay is lowered by that. `lines`:
+ * what the payout list holds now.
+ */
 export function takePaidOff(lines: Line[]): void {
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
@@ -104,7 +107,7 @@ export function takePaidOff(lines: Line[]): void {
     const pot = line.funded_by === 'oem' ? 'oem' : 'spiff'
     pay[pot] = toCents(pay[pot] - Number(line.paid))
     if (!pay.spiff && !pay.oem) spiff.DMS_ENTRY.delete(pay.person.id)
-    // Each of these lines lowers the report's money only once.
+    // A saved line lowers the report's money only once, however often the payout list is read.
     spiff.SENT = spiff.SENT.map(ids => ids.filter(id => id !== line.id))
   }
 }

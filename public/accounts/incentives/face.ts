@@ -117,7 +117,7 @@ function drawInPlace(host: HTMLElement): void {
   if (key && !stays) host.querySelector<HTMLElement>(same)?.focus({ preventScroll: true })
 }
 
-/** Rows that don't match are hidden; the totals go on counting everybody. */
+/** Shows only the people whose name contains what is typed in the section's search box. The totals still count everybody. */
 function applyFind(group: Group): void {
   const sought = FIND.get(group)?.trim().toLowerCase() ?? ''
   const rows = [...document.querySelectorAll<HTMLElement>(`#spGrid_${group} tbody tr`)]

@@ -70,7 +70,7 @@ const nameCell = (person: Employee, said: Markup | false = false) => html`<th sc
 const rowOf = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
 
-/** `key`: where `spiff.COUNTS` holds its text. */
+/** A box for a count or an amount. `key`: where `spiff.COUNTS` holds the text of the box. */
 const box = (key: string, label: string): Markup =>
   html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
 
@@ -101,7 +101,7 @@ function heading(column: Column, span: number): Markup {
   }</th>`
 }
 
-/** Whether each count has its money beside it. */
+/** Whether the grid shows beside each count what it pays. */
 export const hasMoneyBeside = (group: Counted): boolean => group === 'technician'
 
 const groupNames = { advisor: 'advisors', technician: 'technicians' }
@@ -137,7 +137,7 @@ export function gridOf(group: Counted, totals: Totals): Markup {
   </table>`
 }
 
-/** The figures under the columns, in their order. */
+/** The texts of the row below a grid: the sums of its columns, and behind them the totals. */
 export function footOf(group: Counted, { columns, cash, total }: Totals): string[] {
   const below = columns.flatMap(({ count, money: amount }) =>
     hasMoneyBeside(group) ? [tidy(count), money(amount)] : [tidy(count)],
@@ -156,7 +156,7 @@ export function partsGrid(): Markup {
   </table>`
 }
 
-/** What is left to give out of the parts pot, or was given beyond it. */
+/** Says how much of the parts people's pot is still to be given out, or how much more than the pot was given. */
 export function partsHint(): string {
   const gaps = unallocated()
   const words = (['spiff', 'oem'] as const).flatMap(pot => {

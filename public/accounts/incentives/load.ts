@@ -124,8 +124,8 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
   const isRead = !FAILED && !WEEK_FAILED
-  // The boxes on screen go now, so the device keeps their unsaved input. Only what was typed while another week was read goes straight into the boxes of
-  // that week, if these can be shown.
+  // The boxes on screen are replaced now, so the device keeps their unsaved input as a draft. If another week was read, only what was typed meanwhile
+  // is kept: it goes into that week's boxes, or into the draft if they can't be shown.
   if (spiff.DIRTY && (week === spiff.SHOWN_WEEK || !isRead)) writeDraft(week)
   forgetReading()
   refresh.outdate()
@@ -156,7 +156,7 @@ const isKnown = (account: string) =>
 export function compose(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
   if (!isKnown(account)) {
-    // Only a failure can be shown yet.
+    // The grid can't be drawn yet. Only an error is shown already.
     if (spiff.FAILED) void redraw('card')
     return
   }
@@ -171,7 +171,7 @@ export function compose(account: string): void {
 /** Lays out a week that was just read, with its unsaved input: the draft that this device holds, and what was `typed` while the week was read. */
 function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
   spiff.TYPED = null
-  // Counts go in first: they keep their column, or a retired person, on the grid.
+  // Counts go into their boxes first. For their sake, `layOut` keeps columns whose part is gone, and retired people, on the grid.
   putBack(typed)
   layOut(account)
   spiff.DMS_POT = sharedPot()
@@ -198,7 +198,9 @@ function layOut(account: string): void {
   rosterPeople()
 }
 
-/** Reads pots and columns again, which others may have changed. The counts on screen stay. If they can't be read, all stays. */
+/**
+ * Reads pots and columns again, which others may have changed. The counts on screen stay. If the reading fails, the old pots and columns stay, too.
+ */
 export const refresh = newest(
   async (store: Store) => ({ before: spiff.COLUMNS, grid: await readGrid(store) }),
   ({ before, grid }, { id }) => {
@@ -213,7 +215,10 @@ export const refresh = newest(
   },
 )
 
-/** Ends a save: `saved` is on the payout list, and only what differs from `atSave` was typed since. */
+/**
+ * Ends a save: shows the week as it was saved (`saved`). Boxes that differ from `atSave`, their texts when the save began, were typed in since and
+ * are still unsaved.
+ */
 export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): void {
   const typed = typedSince(atSave)
   forgetReport()

@@ -1,5 +1,5 @@
-// What an account's grid could be built from: a column for each service that pays an incentive, or one for each amount, and the tokens. The choice
-// itself is not stored: a column for a service names its product, and one for an amount doesn't.
+// What an account's incentive grid could be built from: in each group a column for each service that pays an incentive, or one for each amount; and
+// the tokens. Which of the two was chosen is not stored: a column for a service names its product, and one for an amount doesn't.
 import { money } from '../../session/index.ts'
 import type { Product, ShelfLine } from '../state.ts'
 import { oemBrand } from './makers.ts'
@@ -8,7 +8,7 @@ import { COUNTED, rateRow, type Column, type Counted, type Rate } from './state.
 export type Shape = 'service' | 'band'
 type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
-/** A column, and its name in the question how to build the grid. */
+/** A column that could be built, and its name in the question about that. */
 interface Offer {
   column: NewColumn
   name: string
@@ -17,7 +17,7 @@ interface Offer {
 export interface Proposal {
   offers: Record<Counted, Record<Shape, Offer[]>>
   tokens: Offer[]
-  /** Makers whose parts are on the shelf: the grid gets their tokens, too. */
+  /** The car makers whose parts are on the shelf. The grid also gets the tokens that they pay for. */
   brands: string[]
 }
 

@@ -21,7 +21,7 @@ export type Line = Row<'rn_spiff_lines'>
 export interface Week {
   runs: Run[]
   lines: Line[]
-  /** Set once the week's check-in sheet is turned in: the later week that claims cash which is still paid for this one. */
+  /** The later week whose check-in sheet claims back cash that is still paid for this week. Set once the check-in sheet of this week is turned in. */
   claim_week: string | null
 }
 export type Rate = Row<'rn_spiff_rates'>
@@ -30,7 +30,7 @@ export type TokenAsk = Pick<
   'id' | 'colour' | 'old_value' | 'new_value' | 'note' | 'requested_by' | 'requested_at'
 >
 
-/** A document that the pot counts, with the incentives it billed. */
+/** A document that counts for the account's incentive pots. `inc`: the incentives that it billed. */
 export interface PotDocument {
   id: string
   no: string | null
@@ -38,7 +38,7 @@ export interface PotDocument {
   kind: string
   status: string
   inc: number
-  /** Paid out by hand before this system kept track. */
+  /** Whether the document's incentives were paid out by hand, before this system kept track of them. */
   outside: boolean
 }
 
@@ -69,7 +69,7 @@ export interface ReportPay extends Pot {
 interface Asked {
   choice?: string
 }
-/** A payee of a report who is nobody on this account. */
+/** A payee of a commission report who was not found among the account's people. */
 export interface LoosePayee extends Pot, Asked {
   name: string
   code: string
@@ -78,14 +78,14 @@ export interface LoosePayee extends Pot, Asked {
   /** The answer is for this report only: the next one asks again. */
   isOnce?: boolean
 }
-/** A line of somebody's report for which the grid has no column. */
+/** A line of a commission report for which the grid has no column. */
 export interface UnplacedLine extends ReportLine, Asked {
   group: Counted
   person: Payee
   product_id: string | null
 }
 
-/** What a commission report has put on the card, and nothing has saved yet. */
+/** What a commission report has put on the card and nobody has saved yet. */
 const noReport = () => ({
   /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
@@ -102,17 +102,17 @@ const noReport = () => ({
   REVIEW: null as Review | Markup | null,
 })
 
-/** What belongs to one account, and stays while that is read again. */
+/** What belongs to the open account, and stays while that account is read again. */
 const noAccount = () => ({
   /** The sections that are open. */
   SECT_OPEN: new Set<Group>(),
-  /** Requests for another value that wait for approval, by the token's color. */
+  /** Requests for another token value that wait for approval, by the token's color. */
   TOKEN_REQ: new Map<string, TokenAsk>(),
 })
 
 /** What one reading of an account fills. The next reading begins with all of it empty. */
 const noReading = () => ({
-  /** Values on screen that the payout list does not have. */
+  /** Whether the card holds something that is not saved yet. */
   DIRTY: false,
   /** Why the account could not be read; why its week could not. Then nothing can be typed or saved. */
   FAILED: '',
@@ -136,11 +136,11 @@ const noReading = () => ({
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 })
 
-/** What belongs to one week of that account. */
+/** What belongs to the week on screen. */
 const noWeek = () => ({
-  /** The week on screen; the box may already hold another one that is being asked about. */
+  /** The week whose counts are on screen. While another week is being read, the date box names that one already. */
   SHOWN_WEEK: null as string | null,
-  /** The week's runs, newest first: the payout list adds them up, and only the newest is edited. Then the lines of all of them. */
+  /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
   CLAIM_WEEK: null as string | null,
@@ -155,12 +155,12 @@ const noWeek = () => ({
   RETYPED: new Set<string>(),
   /** The ids of the lines that each save has sent without an answer: they may be on file already, or arrive late. */
   SENT: [] as string[][],
-  /** Values that were typed on this device and never saved, and are on screen again. */
+  /** What was typed on this device, never saved, and is on screen again: how many values, and when the device last kept them. */
   RESTORED: null as { n: number; at: string } | null,
 })
 
 export const spiff = {
-  /** The account that the card shows, from the moment its reading goes out. */
+  /** The account that the card shows. It is set as soon as the reading of that account begins. */
   FOR: null as string | null,
   ...noAccount(),
   ...noReading(),
@@ -168,7 +168,7 @@ export const spiff = {
   ...noWeek(),
 }
 
-/** Empties what a report has put on the card. A report that is still being checked stays. */
+/** Empties what a report has put on the card. A report that the person still has to check stays in `REVIEW`. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
   assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
@@ -214,7 +214,7 @@ export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by,
   return column_id && countKey(employee_id, column_id)
 }
 
-/** What the card shows under its head. */
+/** What the card shows below its head: an error, the one box for a rebate, the question how to build a grid, or the grids. */
 export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
   if (spiff.FAILED || spiff.WEEK_FAILED) return 'failed'
   if (settingsOf(spiff.FOR ?? '')?.spiff_mode === 'rebate') return 'rebate'
@@ -286,7 +286,10 @@ export const rateRow = (kind: string, colour: string | null, rates = spiff.RATES
     .filter(rate => rate.kind === kind && rate.colour === colour)
     .sort((a, b) => Number(!a.account_id) - Number(!b.account_id))[0]
 
-/** How the account pays this group whatever the rates say; null where they decide. */
+/**
+ * How the account pays this group: all by card or all in cash. Null if it has no such rule: then some tokens are paid in cash, and everything else by
+ * card.
+ */
 export function payOf(group: Group): 'card' | 'cash' | null {
   const settings = settingsOf(spiff.FOR ?? '')
   const method = { advisor: settings?.spiff_pay_advisor, technician: settings?.spiff_pay_technician, parts: null }[
@@ -320,7 +323,7 @@ export function paysOf(group: Counted): (person: string, column: Column) => Pay 
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
     const qty = sum([valueAt(key), -count])
     const method = kept[0]?.method ?? ((isPast() && there[0]?.method) || now.get(id)!)
-    // What is taken back is worth what was paid for it, not today's rate.
+    // If a count is now lower than what was turned in, the difference is taken back at the rate that was paid for it, not at today's rate.
     return { kept, more: qty ? { qty, rate: qty < 0 && count > 0 ? paid / count : rate, method } : null }
   }
 }

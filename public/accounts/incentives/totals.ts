@@ -15,7 +15,7 @@ import {
 
 export type Pots = Omit<Pot, 'brand'>
 
-/** Cash is part of the total. */
+/** `total` includes the cash. */
 interface Money {
   cash: number
   total: number
@@ -26,7 +26,7 @@ interface PersonTotal extends Money {
   amounts: number[]
 }
 export interface Totals extends Money {
-  /** In the order of people and columns on the grid. */
+  /** A row for each person, and the sums of each column, both in the order of the grid. */
   rows: PersonTotal[]
   columns: { count: number; money: number }[]
 }
@@ -73,13 +73,13 @@ export function totalsOf(group: Counted, person?: string, before?: Totals): Tota
   return totals
 }
 
-/** Whether a token is paid from the money of its maker, which is in the OEM pot. Cash tokens are claimed back, and come out of no pot. */
+/** Whether a token is paid from the car maker's money, which is in the OEM pot. Cash tokens are claimed back, and come out of no pot. */
 const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
   const worth = rateRow(kind, colour)
   return worth ? worth.funded_by === 'oem' : rnPot(payout_type) === 'oem'
 }
 
-/** What these counts add to either pot, or take from it, whether they are paid in cash or by card. */
+/** What a grid's counts add to the spiff pot and to the OEM pot, or take from them, whether they are paid in cash or by card. */
 export function potOf(group: Counted, { columns }: Totals): Pots {
   const pots = { spiff: 0, oem: 0 }
   for (const [i, column] of spiff.COLS[group].entries()) {

@@ -30,14 +30,14 @@ function takeTyped({ target }: Event): void {
   void redraw('totals')
 }
 
-/** Reads how people are paid here, after a choice that got no answer. */
+/** Reads again how the account pays each group, after somebody has chosen another way and the save got no answer. */
 async function readPay(account_id: string): Promise<void> {
   const { data } = await client.from('rn_account_settings').select('*').eq('account_id', account_id).maybeSingle()
   if (data) page.SETTINGS.set(account_id, data)
   if (data && spiff.FOR === account_id) await redraw('grids')
 }
 
-/** Saves how the account pays a group from now on: by card, in cash, or, without a value, as the rates say. */
+/** Saves how the account pays a group from now on: by card or in cash. Without a value, some tokens are paid in cash and everything else by card. */
 async function setPay(group: Counted, value: string): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
@@ -68,7 +68,10 @@ async function setPay(group: Counted, value: string): Promise<void> {
   else if (spiff.FOR === account_id) await askPayAnew()
 }
 
-/** Asks whether counts that are saved already are to be paid in the new way, too. Tokens may have been handed out as cash. */
+/**
+ * After another way to pay a group was chosen, asks whether counts that are saved already are to be paid in that way, too. This is not done unasked,
+ * because tokens may have been handed out as cash already.
+ */
 async function askPayAnew(): Promise<void> {
   const saved = isPast() ? '' : outdatedWords()
   const answers = { ok: 'Pay all as set today', cancel: 'Leave them', isCostly: true }

@@ -17,7 +17,7 @@ import {
 
 const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
-/** The text for each box. Lines of one box add up: payouts that were moved here from another week bring their own. */
+/** The text for each box. All lines of a box are added up: payouts that were moved here from another week are lines of their own. */
 export function textsOf(lines: Line[]): Map<string, string> {
   const byKey = grouped(lines, line => keyOfLine(line) ?? '')
   byKey.delete('')
@@ -36,7 +36,10 @@ export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
   spiff.RETYPED.clear()
 }
 
-/** The parts pot begins with what the parts people have already. A report adds to that. Without it, an even split would take their shares away. */
+/**
+ * The pot of the parts people before a report adds to it: the money that they have been given already. If the pot began empty, an even split would
+ * take that money away from them.
+ */
 export function sharedPot(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
   const isMakers = ({ funded_by }: Line) => funded_by === 'oem'
@@ -117,7 +120,7 @@ function restoredNote(): Markup | '' {
     <button type="button" class="btn quiet sm" data-act="dropDraft">Throw ${them} away</button>`
 }
 
-/** When the distributor's week ends on another day than before, counts of the old week may show here. Saving others would replace them. */
+/** Warns of counts that were filed when the distributor's weeks ended on another day. They show in this week, and a save would replace them. */
 function otherWeekEndWords(): string {
   const filed = spiff.RUNS[0]?.week_ending
   if (!filed || filed === spiff.SHOWN_WEEK) return ''

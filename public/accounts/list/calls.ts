@@ -14,7 +14,7 @@ async function ask() {
   return { last, open }
 }
 
-/** What could not be read stays as it was. */
+/** Reads the last calls and the open visits. What could not be read stays as it was. */
 export const readCalls = newest(ask, ({ last, open }) => {
   const isRead = ({ error }: { error: unknown }) => !error
   if (last.every(isRead)) {

@@ -20,7 +20,7 @@ export function calledCell(store: Store, today: string): Markup {
   return html`${called}${every && html` <small>${every}</small>`}`
 }
 
-/** `way`: what follows the account in the address of the visit page. */
+/** The button Resume, if a visit was begun at the store. `way`: what follows the account in the address of the visit page. */
 export function resumeCell({ id, kind, resumes }: Store, way: string): Markup | false {
   const hint =
     resumes === 'draft'

@@ -17,7 +17,7 @@ export interface Store {
   /** Weeks between calls; 0 for none. */
   weeks: number
   lacksWeeks: boolean
-  /** Null until it was read, empty for a store that was never called on. */
+  /** The day of the last call. Null until it was read, empty for a store that was never called on. */
   lastCall: string | null
   /** Work that was begun there: a visit on file, or a count on this device alone. */
   resumes: 'visit' | 'draft' | null
@@ -75,7 +75,10 @@ const valueOf: Record<Column, (store: Store) => string> = {
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'accent' })
 
-/** Whatever the direction, stores without a value come after the others, and the territory's own accounts after all. */
+/**
+ * Sorts stores by a column. In both directions, stores without a value come after the others, and the territory's own accounts, such as the one for
+ * write-offs, come last.
+ */
 export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
   const value = valueOf[key]
   return [...stores].sort(

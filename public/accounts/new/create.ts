@@ -20,7 +20,7 @@ export interface NewAccount {
 const alreadyThere = '23505'
 const ours = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
-/** Answers why it failed, or null. */
+/** Creates an account. If an earlier press has created it already, it gets the name that is typed now. Returns why that failed, or null. */
 export async function createAccount(name: string, id: string = crypto.randomUUID()): Promise<string | null> {
   const { error } = await client.from('accounts').insert({ id, name, ...ours() })
   if (error?.code !== alreadyThere) return error && error.message

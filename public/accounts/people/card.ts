@@ -26,7 +26,7 @@ import {
 } from './roster.ts'
 import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
 
-/** The groups whose addresses are shown. */
+/** The groups of people whose address columns are shown. */
 const EMP_ADDR_OPEN = new Set<string>()
 
 const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', dob: 'date' }

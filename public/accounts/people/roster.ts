@@ -26,7 +26,7 @@ export const EMP_COLS = {
 }
 export type Column = keyof typeof EMP_COLS
 export const COLUMNS = Object.keys(EMP_COLS) as Column[]
-/** The columns that each group can hide. */
+/** The address columns. They can be hidden for each group of people. */
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
 /** A person as the card holds it, every text as typed. */
@@ -178,6 +178,6 @@ export const withLeavers = (before: Person[], after: Person[]): Person[] => [
   ...before.filter(({ id }) => !after.some(person => person.id === id)),
 ]
 
-/** The names of those whom a merge removes. */
+/** The names of the people whom a merge removes. */
 export const peopleGone = (before: Person[], after: Person[]): string[] =>
   before.filter(({ id, retired_at }) => !retired_at && !after.some(person => person.id === id)).map(({ name }) => name)

@@ -30,7 +30,7 @@ export const liveEmployees = (): Written[] => liveOf(EMP)
 
 const table = () => client.from('rn_account_employees')
 
-/** Answers why it failed, or null. */
+/** Retires people, or brings them back if `retired_at` is null. Returns why that failed, or null. */
 async function setRetired(people: { id: string }[], retired_at: string | null): Promise<string | null> {
   for (const some of batches(people.map(({ id }) => id))) {
     const why = refusal(await table().update({ retired_at }).in('id', some).select('id'), some.length)
@@ -56,7 +56,7 @@ async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: 
   return why === null ? { paid: paid.map(({ id }) => id) } : { why }
 }
 
-/** Answers why it failed, or null. */
+/** Saves a store's people: `now` as they are to be, `was` as the page knows them on file. Returns why that failed, or null. */
 export async function saveEmployees(
   account: string,
   now: Written[],
@@ -92,7 +92,10 @@ export interface Wanted {
   payouts: boolean
 }
 
-/** Brings the people of a workbook's spiff tab to an account that need not be open. Answers what differs, or why it failed. */
+/**
+ * Imports the people of a workbook's spiff tab into an account, which need not be open. Returns whom the tab doesn't list and whose payout account
+ * differs, or why the import failed.
+ */
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],

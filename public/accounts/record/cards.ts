@@ -9,9 +9,9 @@ import { page, type Account } from '../state.ts'
 export interface Step {
   /** Why the save stopped, as a whole sentence. It also says what of this card was saved already. */
   failed?: string
-  /** How that sentence begins where the same save has written an earlier card: "Saved" makes "Saved, but the shelf failed". */
+  /** How the message begins if the same press has saved earlier cards: "Saved" makes "Saved, but the shelf failed". */
   after?: string
-  /** What is on file of this card after a failure, where that is certain. */
+  /** What is on file of this card after a failed save; missing if nobody can tell. */
   known?: unknown
   /** What to say beside "Saved." */
   note?: string
@@ -33,7 +33,10 @@ export interface RecordCard<State = unknown> {
    * `drop` discards the rest, after the person has agreed.
    */
   sideEdits?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
-  /** Whether there is something to save that nobody has typed here. Leaving the record doesn't ask about it. */
+  /**
+   * Whether a save would write something that nobody has typed here, such as bringing back people whom a workbook lists again. Leaving the record
+   * doesn't ask about that.
+   */
   waits?(): boolean
   /**
    * Saves what differs between the two states, and updates the page's copies. `was` marks fields that an earlier save has sent without an answer,
@@ -59,7 +62,7 @@ const savedStates = new Map<RecordCard, unknown>()
 
 export const savedState = (card: RecordCard): unknown => savedStates.get(card)
 
-/** Changes are measured against this state from now on. After a save that is what was sent, without what has been typed since. */
+/** From now on, the card counts as changed if it differs from `state`. After a save, that is what was sent, without what has been typed since. */
 export const noteSaved = (card: RecordCard, state: unknown): void => void savedStates.set(card, state)
 
 /** Each state as text, kept because states are compared many times after each key. */
@@ -111,7 +114,7 @@ export function seed(account: Account): void {
 
 const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
 
-/** Shows what was read since, unless the card holds unsaved changes. If somebody is in the card, it waits until they have left. */
+/** Fills a card again with what was read since, unless it holds unsaved changes. If somebody is in the card, this waits until they have left it. */
 export function refill(card: RecordCard, account: Account): void {
   if (!savedStates.has(card) || isChanged(card)) return
   if (!isInUse(card)) return fillCard(card, account)

@@ -70,8 +70,8 @@ export async function saveList<L extends List>(
 }
 
 /**
- * Gives the lines that a workbook adds an id made from account and name, so that two people who import it at once add nobody twice. Where somebody on
- * file has that id, they have been renamed since and are somebody else: the line keeps its own.
+ * Gives the lines that a workbook adds an id made from the account and the line's name, so that two people who import it at once add nothing twice.
+ * If a line on file has that id already, it was renamed since and is somebody else: then the new line keeps the id that it came with.
  */
 export function alikeForAll<L extends Line>(
   account: string,

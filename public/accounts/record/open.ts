@@ -9,7 +9,10 @@ import { allCards, dropSnapshot, readCards, refill, seed } from './cards.ts'
 import { drawHead } from './head.ts'
 import { rnPaintSaves, saveState, sayOfSave, shownMessage } from './save.ts'
 
-/** How many milliseconds the record may wait for cards that are still reading: longer behind the list, shorter where the page is still blank. */
+/**
+ * How many milliseconds the record waits at most for cards that are still being read: longer if the list shows meanwhile, shorter if the page is
+ * blank.
+ */
 const maxWait = { list: 1500, nothing: 200 }
 
 /** Addresses that lead to one of the cards. */
@@ -21,7 +24,7 @@ const anchors: Record<string, string> = {
 
 let lastOpened = 0
 
-/** `fromHistory`: the address names the account already. If another one is opened meanwhile, that one shows. */
+/** Opens an account's record. `fromHistory`: the address names the account already. If another account is opened meanwhile, only that one shows. */
 export async function openAccount(id: string, fromHistory = false): Promise<void> {
   const account = accountWith(id)
   if (!account) return
@@ -35,7 +38,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   $('v-detail').inert = true
   rnLoading(true)
   const reads = readCards(account)
-  // The reading of all accounts (`readAllDetails`) may not have come to this one yet, or got no answer.
+  // Reads what the page still lacks of this account: the reading of all accounts (`readAllDetails`) may not have come to it yet, or got no answer.
   const [missing] = await Promise.all([
     readMissing(id),
     Promise.race([reads, new Promise(done => setTimeout(done, maxWait[before]))]),

@@ -1,6 +1,6 @@
 // ROA, money received on account: an independent shop pays without a document.
 import { client } from '../../page/index.ts'
-// Draws the receipt.
+// Puts the functions that draw the receipt on the window, where the payment dialog finds them.
 import '../../paper/index.ts'
 import { PAY_WAYS, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -96,7 +96,7 @@ async function saveNow(): Promise<boolean> {
     ),
   )
   refusedStates = failed ? allStates() : ''
-  // Some of it may be saved all the same, so the page can't rely on what it read before.
+  // After a failure, a part of the record may be saved all the same. So the page can't rely on what it read before.
   if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
@@ -114,7 +114,7 @@ async function showOthers(account: Account): Promise<void> {
   for (const card of allCards()) refill(card, page.CURRENT)
 }
 
-/** Answers why it stopped, or null. */
+/** Saves the changed cards, one after the other. Returns why the save has stopped, or null. */
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
   // With a part of the record unread, a save could delete rows that the page has never seen.
   if (!page.PRODUCTS_READ) await readCatalogue()
@@ -132,7 +132,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     isLater = true
     if (note) notes.unshift(note)
   }
-  // Drawn again after a failure, too: earlier cards are saved, with a new name perhaps.
+  // The name is drawn again after a failure, too: earlier cards are saved by then, perhaps with a new name.
   await changed('list')
   drawHead(account)
   // When the account itself was deleted, the card's own words about what is saved would be wrong.

@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 
 export interface Attachments {
-  /** Rows by table, in the order in which they are named. */
+  /** How many rows each table has for this account, in the order in which messages name them. */
   counts: Map<string, number>
   /** The numbers of documents that are neither drafts nor void. */
   committed: (string | null)[]
@@ -13,7 +13,7 @@ export interface Attachments {
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** People of the store who can sign in. */
   logins: number
-  /** Changes with any of this. If it is another one by now than the person has seen, the deletion is refused. */
+  /** A mark that changes with any of these figures. The deletion is refused if the mark differs from the one that the person has seen. */
   mark: string
   /** Rows of Servatra, the program that shares this database. They are not deleted. */
   presentations: number
@@ -66,7 +66,7 @@ const tableNames: Record<string, string> = {
 export const tableWords = (table: string): string =>
   table === 'rn_shop_cpro' ? 'repair-order counts' : table.replace('rn_', '').replaceAll('_', ' ')
 
-/** As "1 payment" and "2 special orders": a table that has no words of its own is named for its rows. */
+/** Counts in words, such as "1 payment" and "2 special orders". A table that is missing in `tableNames` is called by its own name. */
 export const countsInWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, tableNames[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
@@ -82,11 +82,11 @@ const places: Record<string, string> = {
   rn_equipment_returns: equipment,
 }
 
-/** Where people can settle these things. What has no place in the list is a request. */
+/** Where people can settle these things, such as "on the Visits page". Tables that are missing in `places` hold requests. */
 export const placesOf = (needed: Attachments['needed']): string =>
   [...new Set(needed.map(([table]) => places[table] ?? 'under Requests on the home page'))].join(' and ')
 
-/** Whether all of these go when the account's test data is cleared. */
+/** Whether the page "Test data" can clear all of these rows. */
 export const areClearable = (needed: Attachments['needed']): boolean =>
   needed.every(([table]) =>
     ['rn_payments', 'rn_spiff_runs', 'signed_drafts', 'open_orders', 'turned_in_sales'].includes(table),

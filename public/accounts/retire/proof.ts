@@ -2,8 +2,8 @@
 import { counted } from '../../theme/index.ts'
 
 /**
- * What the backend found: how many calls are here, 0 if none of them has a line; how many are on the account to keep; and the days of those that are
- * only here.
+ * What the backend found when it compared the calls of an account with those of the one to keep: how many there are on the account (0 if none has a
+ * line), how many on the one to keep, and the days of those that the one to keep lacks.
  */
 export interface Compared {
   calls: number

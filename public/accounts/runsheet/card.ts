@@ -14,8 +14,8 @@ interface Book {
 }
 
 /**
- * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` is another number after
- * each workbook, so that the card counts as changed; 0 while there are no calls.
+ * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` changes with each
+ * workbook that comes, so that the card counts as changed; it is 0 while there are no calls.
  */
 const waiting = { drop: 0, books: [] as Book[] }
 let drops = 0

@@ -213,7 +213,8 @@ async function readOne(file: File, isWhole = false): Promise<void> {
   if (!isMine()) return
   if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
   const calls = readCalls(file.name, book)
-  // The page counts, not what is on file: a newer workbook may have filled it in, and wait for the save.
+  // Whether the store is set up is told from the page, not from what is on file: another workbook may have filled the page already and wait for the
+  // save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
   const isOld = isEarlier(calls.age) && isSetUp
   const { visits, age } = calls

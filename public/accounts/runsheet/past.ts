@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 
 export const thisYear = (): number => Number(rnToday().slice(0, 4))
 
-/** False for a workbook that names no year. */
+/** Whether a workbook is of an earlier year. False if it names no year. */
 export const isEarlier = ({ year }: Age): boolean => year > 0 && year < thisYear()
 
 /** Whether a workbook is of an earlier year, and the account is set up already. An account that could not be read counts as set up. */

@@ -14,7 +14,7 @@ import { payoutWords, type payoutsMoved } from '../people/roster.ts'
 
 /** A value of the card that was not taken, because the account has another one; written as its box would show it. */
 export interface Kept {
-  /** The column, and the value. */
+  /** The column of the account's settings, and the card's value for it. */
   k: string
   v: string
 }
@@ -38,7 +38,7 @@ export interface CardImport {
   held: Kept[]
   /** Cells that can't be read, by tab and row. */
   unread: string[]
-  /** How many lines the shelf has by now. */
+  /** How many lines the shelf has after the import. */
   lines: number
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
@@ -193,7 +193,7 @@ function notesOf(taken: CardImport): (Markup | false)[] {
   ]
 }
 
-/** What the card says of a workbook of an earlier year: only its calls were taken. */
+/** The message after a workbook of an earlier year was read: only its calls were taken. */
 export const callsAlone = ({ file, age, visits }: Pick<CardImport, 'file' | 'age' | 'visits'>): Markup => html`
   <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
   ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}

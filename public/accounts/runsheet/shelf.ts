@@ -18,7 +18,7 @@ const figures = [
   'retail_price',
 ] as const
 
-/** What the workbook leaves blank stays as it is on file; 0 is no blank. */
+/** A line on file with the workbook's figures. What the workbook leaves blank stays as it is on file (0 is not blank), and so does a markup. */
 const mergedLine = (line: Line, given: CardLine): Line => ({
   ...line,
   service_label: given.service_label || line.service_label,

@@ -8,9 +8,9 @@ import { accountWith, page } from '../state.ts'
 
 export interface Imported {
   added: number
-  /** Calls on file that lacked something of the card's, and have it now. */
+  /** How many calls on file lacked something that the card has, and have it now. */
   repaired: number
-  /** Calls that are on file already. */
+  /** How many calls were on file already, and stay as they were. */
   skipped: number
   /** How many lines were written. */
   lines: number
@@ -27,7 +27,10 @@ const isSame = (one: CallDates, other: CallDates): boolean =>
   one.visit_date === other.visit_date &&
   (!one.week_ending || !other.week_ending || one.week_ending === other.week_ending)
 
-/** Joins rows that belong to one call: it was counted in two places. */
+/**
+ * A workbook may have several calls for one date and week, because the store was counted in several places. Joins them into one call, and adds up
+ * their counts.
+ */
 export function foldVisits(visits: CardVisit[]): CardVisit[] {
   const calls = new Map<string, CardVisit>()
   for (const visit of visits) {
@@ -132,7 +135,10 @@ const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Ins
   notes: 'imported from the runsheet',
 })
 
-/** Answers why it failed, or null. `corrected`: calls of an earlier import, with the lines that they lacked. */
+/**
+ * Writes calls with their lines: new ones (`fresh`), those that are on file without any line (`refilled`), and those of an earlier import that lacked
+ * some lines or figures (`corrected`). Returns why that failed, or null.
+ */
 async function write(account: string, fresh: Call[], refilled: Call[], corrected: Call[]): Promise<string | null> {
   const rows = fresh.map(call => callRow(account, call))
   const made = rows.length

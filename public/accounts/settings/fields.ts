@@ -14,7 +14,7 @@ interface Field {
   /** With a step the box takes decimals, without one only whole numbers. */
   step?: number
   length?: number
-  /** Stored as a fraction. */
+  /** The box shows a percent, which is stored as a fraction. */
   percent?: boolean
   /** Until somebody types there, the box shows how many people of this kind the store has. */
   counts?: 'advisor' | 'technician'
@@ -101,5 +101,5 @@ export function valueToStore({ kind, step, percent }: Field, typed: string): str
 
 export type Typed = Partial<Record<keyof Settings, string | number | boolean | null>>
 
-/** Whether anything was filled in; ticks have defaults and say nothing. */
+/** Whether anything was filled in. Tick boxes don't count, because they have defaults. */
 export const hasAnything = (typed: Typed): boolean => FIELDS.some(({ column }) => (typed[column] ?? '') !== '')

@@ -5,7 +5,7 @@ import type { Step } from '../record/cards.ts'
 import { page, settingsOf, type Account } from '../state.ts'
 import { choose, controlOf, offer } from './form.ts'
 
-/** The open request of the account on screen. */
+/** The open account's request for other payment terms, while it waits for approval. */
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
@@ -56,7 +56,7 @@ function planTerms(typed: string | null, inForce: string | null, isPending: bool
 /** Sends, corrects or withdraws the request. The other settings are saved already. */
 export async function sendTerms(account: Account, typed: string | null): Promise<Step> {
   const inForce = settingsOf(account.id)?.terms || null
-  // A colleague may have asked meanwhile, and so may a press that got no answer.
+  // A request may be on file already: from a colleague, or from an earlier press that got no answer.
   const { data: open, error } = await openRequest(account)
   if (!error) TERM_PENDING = open
   const plan = planTerms(typed, inForce, !!open)
@@ -82,7 +82,7 @@ export async function askForTerms(account: Account, new_terms: string): Promise<
   const before = await waiting()
   if (before) return before
   const asked = await ask(account, new_terms, null)
-  // Somebody else may have asked in the same moment, or the answer was lost.
+  // The request may fail because one is on file: somebody else has sent it in the same moment, or this one was saved and only the answer was lost.
   return asked.failed ? ((await waiting()) ?? asked) : asked
 }
 

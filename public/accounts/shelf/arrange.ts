@@ -28,7 +28,7 @@ function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void)
 
 const rows = () => [...$('shelfList').querySelectorAll<HTMLElement>('[data-srow]')]
 
-/** The row under the pointer, even where a button that stays in place covers it. */
+/** The row under the pointer, even if a sticky button covers it. */
 const rowAt = ({ x, y }: Point) =>
   document
     .elementsFromPoint(x, y)

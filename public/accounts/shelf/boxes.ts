@@ -14,7 +14,10 @@ export interface BoxState {
 const percent = (fraction: number | null) => (fraction === null ? '' : `${(fraction * 100).toFixed(1)}%`)
 const asText = (figure: number | null | undefined) => String(figure ?? '')
 
-/** Once somebody has typed a retail price, the markup box is read-only and shows what that comes to. `rateState` does the same for labor dollars. */
+/**
+ * Once somebody has typed a retail price, the markup box is read-only and shows the markup that this price amounts to. `rateState` does the same with
+ * typed labor dollars and the hourly rate.
+ */
 export function markupState(line: Line, { price }: Figures): BoxState {
   if (price.retailIsManual) {
     return {

@@ -242,7 +242,7 @@ export function wireShelf(): void {
     })
   }
   addEventListener('beforeprint', shelfPrintBuild)
-  // The catalogue may come after the shelf: then its parts are known, and so are their prices.
+  // The catalogue may arrive after the shelf was drawn. Only now can the shelf's parts be found in it, with their descriptions and prices.
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)

@@ -8,7 +8,7 @@ import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, ty
 export function termsNow(): Terms {
   const { value } = controlOf('f_', 'markup')
   const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]
-  // An imported markup can have more places than the box shows, and the database calculates with all of them.
+  // The box shows the saved markup rounded. As long as nobody types another one, the saved one is used with all of its decimals, as in the database.
   const markup =
     percent === null ? page.DEFAULT_MARKUP : saved !== null && value === rnPct(saved) ? saved : percent / 100
   return { rate: num(controlOf('f_', 'labor_rate').value), markup }

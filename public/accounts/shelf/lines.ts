@@ -10,7 +10,7 @@ export type Line = Partial<ShelfLine> & {
   service_typed?: boolean
   /** The description that was last filled in from the catalogue. */
   _autoDesc?: string | null
-  /** Its part number was last drawn as a duplicate. */
+  /** Whether the line's part number was last drawn as a duplicate. */
   _wasDupe?: boolean
 }
 
@@ -38,7 +38,7 @@ export interface Request {
   new: Triplet
 }
 
-/** The three shares of a line's incentive: the advisor's, the technician's and a third one. */
+/** The three shares of a line's incentive: the advisor's, the technician's, and a third one that the screen calls ALT. */
 export type Triplet = (number | null)[]
 export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
 
@@ -53,7 +53,10 @@ export const shelf = {
   SHELF_LIVE: new Map<string, Triplet>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,
-  /** Those of `SPIFF_PENDING` that the boxes show, or that were made here, by line. A save on this page withdraws no others. */
+  /**
+   * By line: the requests from `SPIFF_PENDING` that the boxes show, and those that were made on this page. A save withdraws no others, because nobody
+   * has seen them here.
+   */
   SPIFF_SHOWN: new Map<string, Request>(),
   /** What a container costs, by the part's key. */
   COSTS: new Map<string, number>(),
@@ -100,7 +103,10 @@ export function keepPartsOnRows(): void {
   }
 }
 
-/** Products that are on several lines: by their key, the part number as the first of them spells it. With any of these the shelf can't be saved. */
+/**
+ * The products that are listed on several lines, which keeps the shelf from being saved. By their key: the part number as the first of these lines
+ * spells it.
+ */
 export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   const first = new Map<string, string>()
   const twice = new Map<string, string>()

@@ -13,21 +13,23 @@ export function num(figure: Figure): number | null {
 
 export const inCents = (amount: number): string => toCents(amount).toFixed(2)
 
-/** The account's rate and markup. A line may have its own. */
+/** The account's labor rate and markup. A line of the shelf may have its own. */
 export interface Terms {
-  /** Per hour. */
+  /** The labor rate, in dollars per hour. */
   rate: number | null
-  /** A fraction. */
+  /** The markup as a fraction: 0.5 is 50 %. */
   markup: number
 }
 
 export interface PriceRow {
   cost: number | null
-  /** Incentives for one service: advisor, technician and third share together. */
+  /** All that is paid out as incentives for one service: to the advisor, to the technician, and the third share that the screen calls ALT. */
   inc: number | null
   /** Services that one container yields; null for what is sold as a unit. */
   svcPerCont: number | null
-  /** Incentive for one container: as calculated; whether somebody has typed another one; what is billed; and what is paid out beyond that. */
+  /**
+   * The incentive for one container: as calculated; whether somebody has typed another one; what is billed; and how much more than that is paid out.
+   */
   incCalc: number | null
   incManual: boolean
   incBilled: number | null
@@ -41,7 +43,7 @@ export interface PriceRow {
   computedRetail: number | null
   retailIsManual: boolean
   retail: number | null
-  /** The markup that applies: with a typed retail price, what that comes to. */
+  /** The markup that applies. If a retail price was typed, it is the markup that this price amounts to. */
   markup: number | null
 }
 
@@ -112,7 +114,7 @@ export function laborRow(line: Line, { rate }: Terms): LaborRow {
   return { rateForTime, computed, isManual: typed !== null, rateInForce, charge: typed ?? computed }
 }
 
-/** What the service costs the customer, also where only some of its parts are known. Null without any. */
+/** What the service costs the customer: the sum of those prices that are known, or null if none is. */
 export function totalService(line: Line, { retail }: PriceRow, { charge }: LaborRow): number | null {
   const parts = [retail, num(line.additional_parts), charge]
   return parts.every(part => part === null) ? null : parts.reduce<number>((sum, part) => sum + (part ?? 0), 0)
@@ -122,9 +124,9 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
-/** Blank for 0, in boxes where both mean the same. */
+/** A figure as text, but blank for 0: for boxes in which both mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
-/** For figures that a box shows by itself, in grey or read-only: blank for 0. */
+/** A calculated figure as text, but blank for 0: for boxes that show it in grey or read-only. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')
 export const fmtSvc = (figure: number): string => String(Math.round(figure * 100) / 100)
 

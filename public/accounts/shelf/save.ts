@@ -80,7 +80,7 @@ interface Plan {
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
   ({ advisor_incentive, tech_incentive, alt_incentive }) as Pick<ShelfLine, (typeof INC_KEYS)[number]>
 
-/** The marks of the store's manager on file, without those on figures that were typed over here. */
+/** Which figures of a line the store's own manager has changed, as noted on file, without those that were typed over on this page. */
 function marksLeft({ shop_edits }: LineToSave, known: LineToSave | undefined, onFile: ShelfLine, typed: string[]) {
   const marks = { shop_edits: onFile.shop_edits, part_no: '' }
   const before = possibleValues(known?.shop_edits).flatMap(edits => Object.keys(edits ?? {}))
@@ -129,7 +129,7 @@ function planShelf(
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
-      // No request for shares that nobody has typed, nor for one that waits already as it is on screen.
+      // Requests the shares if somebody has typed one, unless a request that this page shows asks for the same shares already.
       else if (isWaiting ? !incSame(triplet, stays) : INC_KEYS.some(key => typed.includes(key)))
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
@@ -173,7 +173,7 @@ export async function readPending(account: string): Promise<Map<string, Request>
       )
 }
 
-/** Reads the changes that wait for approval again. Returns whether they are others than before. */
+/** Reads again which changes of incentives wait for approval. Returns whether they differ from those that the page knew. */
 export async function readPendingAgain(account: Account): Promise<boolean> {
   const pending = await readPending(account.id)
   if (!pending || page.CURRENT?.id !== account.id) return false
@@ -267,7 +267,7 @@ const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
     )
   })
 
-/** `why` in the answer: what went wrong, as the end of a sentence. */
+/** Saves the shelf, and sends its requests. `why` in the answer: what went wrong, as the end of a sentence. */
 async function write(
   account: Account,
   lines: LineToSave[],
@@ -318,7 +318,8 @@ async function write(
   for (const row of written.data!) stored.set(row.id, row)
   storeShelf(account, stored)
   for (const request of plan.withdraw) {
-    // The request counts as withdrawn even without an answer: the same figures, typed once more, make a new one.
+    // From now on the page takes the request for withdrawn, even if no answer comes. If somebody types the same figures again, that makes a new
+    // request.
     request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
     // oxlint-disable-next-line fieldhand/one-way -- withdraws a request

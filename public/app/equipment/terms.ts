@@ -168,7 +168,10 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
     : `${EQ_PICK}'s wording has changed since you opened it.`
 }
 
-/** Asks before wording is replaced that somebody else has saved meanwhile. The question quotes it, as the form still shows what is typed here. */
+/**
+ * Asks before replacing wording that somebody else has saved since the form was filled. The question quotes that wording, because the form still
+ * shows what was typed here.
+ */
 function mayReplace(): Promise<boolean> {
   const { title, body } = picked() ?? {}
   return rnConfirm(

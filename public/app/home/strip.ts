@@ -69,7 +69,7 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
       const away = withWarehouse(papers.error ? [] : papers.data)
       // Calls on retired stores are left out: the Visits page doesn't list them either, so nobody could go on with them.
       const day = planToday(notRetired(accounts), calls.data, visits.data, away, rnToday())
-      // Room that turns out to be too much is given back only while the strip is out of sight: else the tiles would move up.
+      // If too much room was kept for the strip, it shrinks only while it is out of sight: else the tiles would move up before the person's eyes.
       if (!host.checkVisibility()) host.style.minHeight = ''
       draw(host, strip(territory, day))
       host.style.setProperty('--rows', rowsIn(Math.max(heightOf(day), parseInt(host.style.minHeight) || 0)))

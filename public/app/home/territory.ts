@@ -145,7 +145,7 @@ function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigur
   return figures.every(isLive)
 }
 
-/** A grid that shows one territory: its tiles with their figures, and the calls of its day above them. */
+/** Answers a function that draws a territory into the grid: its tiles with their figures, and the calls of today above them. */
 export function territoryGrid(grid: string): (territory: Territory, accounts: Store[]) => void {
   const drawToday = todayAbove(grid)
   const loadFigures = newest(

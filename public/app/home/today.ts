@@ -31,7 +31,7 @@ export interface Stop {
   state: string
   tone: 'gold' | 'good' | ''
   act: 'Start' | 'Resume' | 'Open'
-  /** Whether this is a planned call that was begun: the one to go on with. */
+  /** Whether the call was planned for today and is begun. Its button is highlighted, so that the rep goes on with it. */
   main: boolean
 }
 

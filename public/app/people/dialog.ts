@@ -59,7 +59,8 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  // `mayHidePassword` asks only about a new password that isn't noted yet. About other typing the Cancel button asks, which Escape and Back press, too.
+  // `mayHidePassword` asks only whether the person has noted the new password that shows. After that, Escape and Back press Cancel, which asks about
+  // unsaved typing.
   openModal('mUser', person ? undefined : boxOf('u_name'), mayHidePassword)
 }
 
@@ -99,7 +100,10 @@ function showLogin(person: Person): void {
   void offerPassword(person)
 }
 
-/** People who set a login's password can sign in with it. So this is only offered to those who work with all stores that the login sees. */
+/**
+ * Offers to set the login's password and e-mail address, but only to people who work with all stores that the login sees: with the new password, they
+ * can sign in as that person.
+ */
 async function offerPassword({ id }: Person): Promise<void> {
   const offered = ['u_pwbox', 'u_chgemail']
   for (const one of offered) $(one).hidden = false

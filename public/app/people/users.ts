@@ -110,7 +110,7 @@ export const users: Card = {
       return forView('orgusers', loadRoles())
     })
     whenChanged(['roles', 'people'], drawUsers)
-    // Earlier releases kept the open branches on the device.
+    // Earlier releases noted on the device which branches were open. These notes are of no use any more.
     for (const key of ['rn.orgtree.open', 'rn.orgtree.open.seen']) device.remove(key)
     wireTree($('userTree'))
     $('userTree').addEventListener('click', event => {

@@ -10,7 +10,7 @@ import { requestInWords, type Act, type Kind, type Request } from './words.ts'
 export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
-/** The columns that a decision writes, and how the message begins; null when the person cancelled. */
+/** The columns that a decision writes, and the first words of the message about it; null when the person cancelled. */
 function changeFor(does: Act): [object, string] | null {
   const now = new Date().toISOString()
   if (does === 'approve') return [{ approved_at: now }, 'Approved']

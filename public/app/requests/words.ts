@@ -115,7 +115,7 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
   }
 }
 
-/** What an approval that was taken back leaves as it is, because somebody has set another value since; null if there is nothing. */
+/** For an approval that was taken back: says which value stays, because somebody has set it after the approval. Null if the old value is back. */
 function whatStays(request: Request): string | null {
   if (!('kept' in request) || !request.kept) return null
   if (request.kind !== 'spiff_change') return `the account keeps what was set after that: ${request.kept}`

@@ -35,7 +35,10 @@ export const isOwnZone = (timeZone: string): boolean =>
 export const textOrNull = (typed: Record<string, string>): Record<string, string | null> =>
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
 
-/** What is wrong with the two shares of a case by which the count sheet suggests whole cases, or null. */
+/**
+ * What is wrong with two settings, or null. They are parts of an OEM case that a store sells from one call to the next. From `high` on, the count
+ * sheet suggests whole cases; below `low`, it suggests none.
+ */
 export function bandsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
   return low > high ? 'The lower band cannot be above the upper one.' : null

@@ -59,7 +59,7 @@ function tickAll(checked: boolean): void {
 }
 
 async function save(): Promise<void> {
-  // A count that somebody else has opened meanwhile keeps its date.
+  // A count that somebody else has opened since this dialog was drawn keeps its date.
   const rows = ticks().map(({ value, checked }) => ({
     key: { territory_id: value },
     now: checked ? {} : null,

@@ -5,7 +5,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { page, type Territory } from '../state.ts'
 
-/** Why the lists cannot be changed just now: without all of the reads a Save could take prices away from somebody. */
+/** Why the lists can't be changed just now; null if they can. If not all was read, a Save could take prices away from accounts. */
 let unread: string | null = null
 
 const boxes = () => [...$('editLists').querySelectorAll('input')]
@@ -54,7 +54,7 @@ export function listsNote(): void {
   note.classList.toggle('gold', unread !== null || !ticked)
 }
 
-/** Asks before lists are taken off that accounts on this territory are priced from. */
+/** Asks before the territory loses price lists that some of its accounts have their prices from. */
 async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
   return (
     !boxes.length ||
@@ -69,7 +69,7 @@ async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
   )
 }
 
-/** Answers null if all went well, what went wrong, or '' when the person cancelled. */
+/** Saves which price lists the territory carries. Answers null if all went well, what went wrong, or '' when the person cancelled. */
 export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
   const shown = boxes()
   if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null

@@ -108,7 +108,10 @@ interface StillOwed {
   is_run: boolean
 }
 
-/** Tells what people who have left a territory are still owed there: expenses, and cash paid out for tokens, on sheets not turned in. */
+/**
+ * Tells what people who have left a territory are still owed there, because check-in sheets are not turned in: expenses, and the cash that they have
+ * paid to people at stores for tokens.
+ */
 export async function sayExpensesLeft(): Promise<void> {
   for (const [from, people] of grouped(movedAway.splice(0), one => one.from)) {
     const place = `territory ${page.TERRS.find(({ id }) => id === from)?.name}`
@@ -139,7 +142,7 @@ export async function sayExpensesLeft(): Promise<void> {
   }
 }
 
-/** Writes the ticks that differ from where people are, one person at a time. */
+/** Saves the ticks that were changed: puts people on the territory or takes them off, one after the other. Answers what went wrong, or null. */
 export async function saveReps(territory: string): Promise<string | null> {
   if (!page.FAILED.has('profiles')) unanswered.clear()
   const ticks = new Map(boxes().map(box => [box.value, box.checked]))

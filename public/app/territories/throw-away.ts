@@ -55,7 +55,7 @@ export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale 
   return stale
 }
 
-/** What the button offers; null when there is nothing to do. */
+/** The words on the button that creates and tidies throw-away accounts; null when there is nothing to do. */
 export function internalOffer(organisation: Organisation): string | null {
   const missing = internalMissing(organisation).length
   const { drop, rename } = internalStale(organisation)

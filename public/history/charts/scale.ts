@@ -43,7 +43,7 @@ const palette = [
 export const othersColour = '#5b6b82'
 export const lastYearColour = '#8a98ad'
 
-/** A place in a drawing: a tenth of a pixel is fine enough. */
+/** Rounds a position in a drawing to a tenth of a pixel. */
 export const px = (n: number): number => Math.round(n * 10) / 10
 
 /** Five lines across a drawing, from nothing to the top of its axis. */

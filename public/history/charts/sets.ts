@@ -1,4 +1,4 @@
-// The cards on a set of dealers: their shares, who grows or declines, and who leads.
+// The cards on a set of dealers: the share of each, how many grow or decline, and the fifteen largest.
 import { withCommas } from '../../session/index.ts'
 import { capital, html, type Markup } from '../../theme/index.ts'
 import {

@@ -1,9 +1,9 @@
-// What a bar, a slice or a month stands for, in words, beside the pointer or the finger.
+// The tooltips of charts. They say what a bar, a slice or a month stands for, beside the pointer or the finger.
 import { $, draw, element, html } from '../../theme/index.ts'
 import { changed, whenChanged } from '../changed.ts'
 import { page } from '../state.ts'
 
-/** In milliseconds: how long the words stay after a tap, and how long the window has to keep its size before the charts are drawn for it. */
+/** In milliseconds: how long a tooltip stays after a tap, and how long after the last change of the window's size the charts are drawn for it. */
 const [tipTime, resizePause] = [2500, 250]
 
 export function wireTips(): void {
@@ -25,7 +25,7 @@ export function wireTips(): void {
     target instanceof Element ? target.closest<HTMLElement | SVGElement>('#main [data-tip]') : null
 
   document.addEventListener('pointermove', event => {
-    // A finger that moves is scrolling, and doesn't ask for the words.
+    // A finger that moves is scrolling. Only a tap shows a tooltip.
     if (event.pointerType === 'touch' || Date.now() < heldUntil) return
     const source = sourceOf(event)
     if (source) show(event, source)

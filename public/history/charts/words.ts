@@ -12,13 +12,13 @@ type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
 
 const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(row.ytd, row.pytd))
 
-/** Behind a bar: $12k · +8%. */
+/** The text behind a bar: $12k · +8%. */
 export function barText(row: Compared): string {
   const change = changeOf(row)
   // Adding 0 turns -0 into 0.
   return usdK(row.ytd) + (change === null ? '' : ` · ${change >= 0 ? '+' : ''}${change + 0}%`)
 }
 
-/** The end of a bar's tip: the year against the same months of the one before. */
+/** The last lines of a bar's tooltip: the figure of the year, and that of the same months of the year before. */
 export const comparison = (row: Compared, { year, upto }: Pick<Report, 'year' | 'upto'>, label = ''): Markup =>
   html`<br>${label}${year}: ${usd(row.ytd)}<br><span class="muted">same months ${year - 1}: ${usdBefore(row.pytd, upto && !row.isAlone)}</span> ${pctCell(changeOf(row))}`

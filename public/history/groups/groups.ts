@@ -16,7 +16,7 @@ export async function loadGroups(saved?: Group): Promise<void> {
 
 export const groupOf = (id: string | null): Group | undefined => page.GROUPS.find(group => group.id === id)
 
-/** Narrows the report to a group's dealers. Null lifts that again. */
+/** Narrows the report to a group's dealers. With null, the report is on all dealers again. */
 export function chooseGroup(id: string | null): void {
   const group = groupOf(id)
   chosen.group = group?.id ?? null

@@ -1,4 +1,4 @@
-// The card with the ranked list, one for each kind of set: territories, accounts, stores.
+// The card with the ranked list: of all accounts, of all territories, of one territory's dealers, or of the stores that a login oversees.
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import { addUp, dirNote, dirPass, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
 import type { Report } from '../report.ts'
@@ -11,7 +11,7 @@ export const rowsPerPress = 50
 
 const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
 
-/** The organization by territory. A dealer without a territory is in none of them. */
+/** A row for each territory, with the sums of its dealers. Dealers without a territory are left out. */
 export function terrRows({ rows }: Report): Ranked[] {
   return [...grouped(rows, row => row.terr)]
     .flatMap(([terr, own]) =>

@@ -1,4 +1,4 @@
-// The ways down the report and up again, and what else can be pressed in it.
+// Leads from the report on all territories to one territory, a dealer and a product, and back up. Also handles the report's other buttons.
 import { rnReturnUrl, rnViewUrl } from '../../session/index.ts'
 import { $, assign, rnScreenShutAll } from '../../theme/index.ts'
 import { setChartMode } from '../charts/trend.ts'
@@ -53,7 +53,7 @@ function goBack(): void {
   void showRung()
 }
 
-/** Handles buttons of the report that don't lead down. Answers whether one of them was pressed. */
+/** Handles the buttons that change how the report looks, not what it is about. Answers whether one of them was pressed. */
 function changeView(button: HTMLButtonElement | null): boolean {
   if (button?.dataset.all !== undefined) chosen.direction = null
   else if (button?.dataset.more !== undefined) chosen.more += rowsPerPress

@@ -1,4 +1,4 @@
-// Ranked lists, in which each row leads down to what it names.
+// Tables that rank territories, accounts or dealers. A press on a row shows the report on the territory or dealer that the row names.
 import { withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { accountLink } from '../accounts.ts'

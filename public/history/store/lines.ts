@@ -47,7 +47,7 @@ function wasWords(field: Field, { at, from }: Edit): string {
   return `You changed this ${usD(rnToday(at))} — was ${before}`
 }
 
-/** The box for a part's figure. On both cards it has the same name, and what was typed last counts. */
+/** The box for a part's figure. Two cards have such a box, with the same name, and what was typed last in either of them counts. */
 export function lineBox(part: string, field: Field): Markup {
   const line = lineOf(part)
   const name = `${field} ${part}`

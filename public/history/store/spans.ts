@@ -117,8 +117,8 @@ export function spansOf(rows: SpanRow[], today: string): Span[] {
 }
 
 /**
- * The periods between calls, the oldest first and without gaps. If a call has skipped a part, that part's span begins earlier; it counts whole for
- * the call that ended it.
+ * The periods between calls, the oldest first and without gaps. If a part was not counted on a call, its next span covers several periods. All that
+ * sold of it in the span counts in the last of these.
  */
 export function periodsOf(spans: Span[], today: string): Period[] {
   const groups = new Map<string, Span[]>()
@@ -138,7 +138,7 @@ export function periodsOf(spans: Span[], today: string): Period[] {
   return periods
 }
 
-/** The spans that fall into `days`, each with the share of it that does. */
+/** The spans that overlap with `days`. `weight` is the part of a span that lies in them: 0.5 for half of its days. */
 export function sharesWithin(days: Days, spans: Span[]): Share[] {
   return spans.flatMap(span => {
     const both = overlap(span, days)

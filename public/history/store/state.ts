@@ -1,7 +1,7 @@
 // What the page knows of the one store it shows: what left its shelf, what that is priced at, and its repair orders.
 import type { Count, Span, Tally } from './spans.ts'
 
-/** A figure that the store changed: by whom, when, and what its rep had. */
+/** A figure that the store has changed: who did it, when, and the rep's figure that stood there before (`from`). */
 export interface Edit {
   name: string | null
   at: string

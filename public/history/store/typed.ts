@@ -23,7 +23,7 @@ export const leaveBox = (): void => typing?.blur()
 /** Forgets what was typed. To be called when somebody else has signed in. */
 export const forgetTyped = (): void => unsaved.clear()
 
-/** Whether a box stays as it is, whatever is read meanwhile. */
+/** Whether a box keeps its text when the figures are read again: somebody is typing in it, or its figure is not saved yet. */
 export const keepsText = (name: string): boolean =>
   unsaved.has(name) || (document.activeElement as HTMLInputElement | null)?.name === name
 
@@ -47,7 +47,7 @@ export function saveBox({ name, value, validity }: HTMLInputElement, save: Save)
 function queue(name: string, text: string, save: Save): void {
   const typed = { text, save, isUnderWay: true }
   unsaved.set(name, typed)
-  // False if the box was typed in again: then that save comes next.
+  // False if somebody has typed in the box again since. The newer text is then saved instead.
   const isNewest = () => unsaved.get(name) === typed
   const noteSaved = () => {
     if (isNewest()) unsaved.delete(name)

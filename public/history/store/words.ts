@@ -39,7 +39,7 @@ const sources = (days: Days): string =>
 export const spreadWords = (days: Days, { orders }: Penetration): string =>
   `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${sources(days)}`
 
-/** Where the repair orders behind a rate come from. */
+/** Says whether the repair orders behind a rate were entered for exactly these days, or are a part of a count for other days. */
 export function ordersFrom(days: Days, reading: Penetration): string {
   if (reading.orders === null) return ''
   const isOwn = store.COUNTS.some(count => isSame(count, days))

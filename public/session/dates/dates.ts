@@ -45,7 +45,7 @@ function storeWeekEnd(day: Day, error: string | null = null): number {
 /** How often `rnSetWeekEnd` was called. An answer that was asked for before the last call is out of date. */
 let timesSet = 0
 
-/** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
+/** Sets the weekday that closes the week. `error`: why the distributor's settings could not be read. The old weekday then stays, and may be wrong. */
 export function rnSetWeekEnd(day: Day, error: string | null = null): number {
   timesSet += 1
   return storeWeekEnd(day, error)
@@ -75,7 +75,7 @@ export const rnWeekEndName = (): string => RN_DAYS[RN_WEEK_END]!
 /** Days since the last day that closed a week: 0 on such a day, 6 on the day before the next. */
 const sinceWeekEnd = (date: string): number => (rnMidday(date).getDay() - RN_WEEK_END + 7) % 7
 
-/** The last week's end for the first `daysBack` days after it, otherwise the next one. */
+/** The last day that closed a week, if that was at most `daysBack` days before `date`; otherwise the next one. */
 const bookedWithin = (date: string, daysBack: number): string => {
   const since = sinceWeekEnd(date)
   return rnAddDays(date, since <= daysBack ? -since : 7 - since)

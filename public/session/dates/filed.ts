@@ -8,7 +8,7 @@ export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 's
 
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))
 
-/** The first and the last day under which something in these weeks may be filed. */
+/** The first and the last day that may stand as `week_ending` on something that counts in these weeks. */
 export const filedWithin = (weeks: Weeks): [from: string, to: string] => [
   firstDay(weeks),
   rnAddDays(weeks.list.at(-1)!, 3),

@@ -12,7 +12,7 @@ interface SubmittedSheet {
 }
 
 export interface CheckinPeriod {
-  /** The week ending that closes the period; of the open one, the week ending asked about. */
+  /** The week ending that closes the period. While the period is open, this is the week ending that the caller has asked about. */
   end: string
   /** The period's first day. */
   start: string
@@ -30,7 +30,7 @@ export let RN_SHEETS: SubmittedSheet[] | null = null
 export let RN_PERIODS_BEGAN: string | null = null
 /** When the periods of each territory began, if the distributor has no common day for that. */
 let periodStarts = new Map<string, string>()
-/** Sheets that were turned in and reopened. Each covers the same days again. */
+/** Sheets that were turned in and reopened. Once turned in again, each covers the same days as before. */
 let reopened: SubmittedSheet[] = []
 /** Why the sheets could not be read. Without them every period looks open, so nothing may be closed then. */
 export let RN_SHEETS_ERROR: string | null = null
@@ -61,7 +61,7 @@ export async function rnLoadPeriods(
   ])
   RN_SHEETS = sheets.error ? [] : sheets.data.filter(({ submitted_at }) => submitted_at)
   reopened = sheets.data.filter(({ submitted_at }) => !submitted_at)
-  // Without the day on which the periods began, the first one would shrink to a week.
+  // All three reads are needed: without the day on which the periods began, for instance, the first period would be only a week long.
   RN_SHEETS_ERROR = (sheets.error ?? settings.error ?? territories.error)?.message ?? null
   RN_PERIODS_BEGAN = settings.data?.periods_began_on ?? null
   periodStarts = new Map(territories.data.map(({ id, periods_began_on }) => [id, periods_began_on!]))
@@ -78,7 +78,7 @@ const turnedInDays = (territoryId?: string | null): string[] =>
     ),
   ].sort()
 
-/** The first day of the first period, one territory's or everybody's. */
+/** The first day of the first period in a territory; without `territoryId`, in the territory that began first. */
 const firstDayOf = (territoryId?: string | null): string | undefined =>
   RN_PERIODS_BEGAN ?? (territoryId ? periodStarts.get(territoryId) : [...periodStarts.values()].sort()[0])
 
@@ -126,8 +126,8 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
 
 /**
  * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
- * when an earlier sheet is reopened. A sheet that is reopened itself covers all its days again, even if weeks among them have sheets of their own:
- * those have taken nothing from it.
+ * when an earlier sheet is reopened. A sheet that is reopened itself covers all its days again, even if weeks among them were turned in by
+ * themselves: their sheets have left everything on it that counts there.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)

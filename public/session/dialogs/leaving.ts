@@ -4,7 +4,10 @@ import { $, rnConfirm } from '../../theme/index.ts'
 type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
 
-/** Takes what the boxes hold now as saved, so that only later changes count as work. Ticks need no mark: they are drawn as they are stored. */
+/**
+ * Takes what the boxes hold now as saved, so that only later changes count as unsaved work. Boxes to tick need nothing for that: they are drawn as
+ * they are stored.
+ */
 export function markClean(part: string): void {
   for (const box of boxesIn(part)) {
     if (!(box instanceof HTMLSelectElement)) box.defaultValue = box.value
@@ -44,7 +47,10 @@ export const askPasswordNoted = (): Promise<boolean> =>
 export const mayHidePassword = (part: string): true | Promise<boolean> =>
   !$(part).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
 
-/** For Escape and Back. Asks about the password and about unsaved work, because somebody who presses these hasn't said that either may be lost. */
+/**
+ * Whether Escape or Back may close the dialog `part`. Asks if a new password still shows, and if there is unsaved work: somebody who presses these
+ * keys hasn't said that either may be lost.
+ */
 export function mayLeave(part: string): true | Promise<boolean> {
   const goes = mayHidePassword(part)
   return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))

@@ -20,7 +20,7 @@ export interface NoticeOptions {
   notice?: Notice | null
   /** The day that a new notice is for, unless somebody changes it. */
   date?: string | null
-  /** For a sales manager, who posts for the own territories only. */
+  /** Whether the person is a sales manager, who may put up notices for their own territories only. */
   mine?: boolean
 }
 
@@ -93,7 +93,7 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
 export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
   const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
   const { notice, mine = false, groups = [] } = options
-  /** Made once, so that a second press after a lost answer finds the notice that the first one made. */
+  /** The notice's id, made when the dialog opens. So a second press on Save, after a lost answer, finds the notice that the first press has made. */
   const id = notice?.id ?? crypto.randomUUID()
   const dialog = openDialog<NoticeResult>('rnNotice', {
     title: notice ? 'Edit notice' : 'New notice',

@@ -5,7 +5,7 @@ import { draw, element, hideDialog, html, showDialog, type Markup } from '../../
 interface Frame<Result> {
   title: string
   content: Markup
-  /** One of the buttons has the name `cancel`. */
+  /** One of them must have the name `cancel`: it closes the dialog. */
   buttons: Markup
   /** The result when somebody just closes the dialog. */
   result: Result
@@ -41,7 +41,7 @@ function makeOverlay(id: string): HTMLDialogElement {
   return overlay
 }
 
-/** Shows a dialog. One of the same kind that is still open makes way. Escape and Back ask before they throw away what was typed. */
+/** Shows a dialog. If a dialog of the same kind is still open, it is closed first. Escape and Back ask before they throw away what was typed. */
 export function openDialog<Result>(id: string, { title, content, buttons, result }: Frame<Result>): Dialog<Result> {
   openDialogs.get(id)?.()
   const overlay = (document.getElementById(id) as HTMLDialogElement | null) ?? makeOverlay(id)

@@ -1,4 +1,4 @@
-// The words for documents and for a territory's own accounts, and the two tests that every reader asks of a document.
+// What documents are called, and whether one is void, signed or handed over. Also the accounts that a territory keeps for itself.
 
 import { rnFetchAll, type Client } from '../../data/index.ts'
 

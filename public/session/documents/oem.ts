@@ -92,7 +92,7 @@ const pricesOf = (client: Client, lists: string[], products: string[], since: st
 
 const unique = (ids: (string | null)[]) => [...new Set(ids.flatMap(id => id ?? []))]
 
-/** What slips are priced by; prices come with the earliest first. */
+/** Puts together what slips are priced by. `prices` have to be sorted, the earliest first. */
 export const priceTable = (
   lists: { account_id: string; price_list_id: string | null }[],
   prices: Price[],

@@ -35,7 +35,7 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
   canvas.addEventListener('pointermove', event => {
     const from = strokes.get(event.pointerId)
     const to = pointOf(event)
-    // A finger that only presses harder has moved, too, for the browser.
+    // Browsers also report a move when a finger only presses harder.
     if (!from || (from.x === to.x && from.y === to.y)) return
     pen.beginPath()
     pen.moveTo(from.x, from.y)

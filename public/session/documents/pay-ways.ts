@@ -24,7 +24,7 @@ export const PAY_WAYS = {
 } satisfies Record<string, Words>
 
 export type PayWay = keyof typeof PAY_WAYS
-/** How an account pays: with its paper, or later. */
+/** How an account pays: in one of the ways of `PAY_WAYS` when it gets its paper, or within 30 days (`net30`). */
 export type PayMethod = 'net30' | PayWay
 
 /** The word for a way to pay. A way that this page is too old to know goes by its own name. */

@@ -62,7 +62,7 @@ const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: stri
       <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
   </div>`
 
-/** Answers null when nothing was recorded. */
+/** Opens the dialog for a payment on account. Answers what was recorded, or null. */
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
   const { accountId, distributorId, territoryId, receivedBy } = options
   const week = options.week || rnBookedWeek()

@@ -28,13 +28,13 @@ export interface SheetPayout {
   id: string
   account_id: string
   week_ending: string
-  /** The week ending that it is filed under: another day may have closed the weeks then. */
+  /** The week ending in the database. It may differ from `week_ending` by some days, if the weeks ended on another weekday then. */
   filed: string
   /** The week that it was paid in. */
   paid_week: string
   paid: number
   method: string | null
   payout_type: string | null
-  /** The turned-in sheet that has claimed its cash back. */
+  /** The id of the turned-in sheet on which the rep claims this cash back; null if it is on none yet. */
   claimed_on: string | null
 }

@@ -1,8 +1,8 @@
-// What an account's documents collect for its people.
+// The incentive pot of an account: what its documents collect for the account's people.
 import { totOf } from '../figures.ts'
 import { rnVoid, type DocumentState } from './documents.ts'
 
-/** Whether a document counts: it does from the day it is issued, unless it is void. */
+/** Whether a document adds to the pot: it does once it is issued or ordered, unless it is void. */
 export const isInPot = (doc: DocumentState): boolean =>
   !rnVoid(doc) && ['issued', 'ordered', 'signed'].includes(doc.status ?? '')
 

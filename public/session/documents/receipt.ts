@@ -7,7 +7,10 @@ import type { PaymentOptions, PaymentResult } from './payment.ts'
 
 type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
-/** Makes the receipt. The store keeps it, so there is none until its letterhead could be read. `early`: what to say of an earlier try. */
+/**
+ * Makes the receipt and shows it. If the distributor's letterhead or the store's address can't be read, there is no receipt yet, because the store
+ * keeps it. `early`: what to say of an earlier try to record the payment.
+ */
 export async function giveReceipt(
   dialog: Dialog<PaymentResult | null>,
   paper: PaperHtml,

@@ -1,4 +1,4 @@
-// What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
+// The dialog for a short delivery: somebody types how much of each line really goes out, before the customer signs. More than was ordered is refused.
 import {
   NOT_ALLOWED,
   saveRows,
@@ -31,7 +31,7 @@ interface PickLine {
   before: number
   qty: number
   note: string | null
-  /** Of what was in the box, how many come back. */
+  /** How many of the pieces that were in the box come back to the warehouse. */
   back: number | null
   /** A save of the line got no answer, or met somebody else's change, so what was read of it no longer counts. */
   unsure: boolean
@@ -50,7 +50,7 @@ function pickLineOf(line: Line): PickLine {
   }
 }
 
-/** The quantity typed for a line, or why it is none; null leaves the line alone. */
+/** The quantity typed for a line, or a sentence that says why it can't be used. Null if the box is empty: the line then stays as it is. */
 function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: PickLine): number | string | null {
   if (!value.trim() && !validity.badInput) return null
   const typed = Number(value)
@@ -157,12 +157,12 @@ export async function rnShortPick(
     // The line was left as somebody else has recorded it.
     if (!data!.length) return null
     assign(going, { qty, note, back: isBoxed ? back : going.back })
-    // Set after each line: the caller has to hear of it even if a later line fails and the person leaves.
+    // The result is set after each line: the caller has to hear of this line even if a later one fails and the person leaves.
     dialog.result = outcome(lines)
     return null
   }
 
-  /** Reads what is on file, for the caller, when somebody leaves after an answer was lost. */
+  /** Called when the dialog was closed after a lost answer: reads which changes are on file, to tell the caller. */
   async function readOutcome(): Promise<ShortPick | { error: string } | null> {
     const { data: now, status } = await read().abortSignal(timeLimit())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }

@@ -1,4 +1,4 @@
-// The store's parts people as buttons under the box for who signs.
+// Buttons under the box for the signer's name: one for each person of the store's parts department.
 import { draw, html } from '../../theme/index.ts'
 
 interface Chips {
@@ -7,7 +7,7 @@ interface Chips {
 }
 const wired = new WeakMap<HTMLElement, Chips>()
 
-/** Draws the names as buttons that fill the box, and narrows them as it is typed into. */
+/** Draws the names as buttons that fill the box. Once somebody types in the box, only names that match are left. */
 export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement | null, names: string[]): void {
   if (!host || !input) return
   const known = wired.get(host)

@@ -34,7 +34,7 @@ export type OpenOrder = Pick<Order, 'id' | 'part_no' | 'qty' | 'status' | 'visit
 export interface SpecialOrderAnswer {
   ok: boolean
   row?: Order
-  /** The catalogue's product, or null where it cannot place the part. */
+  /** The product that the part number means; null if the catalogue has none, or several that it could be. */
   product?: CanonRow | null
   /** An open request that covers this one already. */
   dup?: OpenOrder
@@ -45,7 +45,7 @@ export interface SpecialOrderAnswer {
 
 const text = (typed: string | null | undefined): string | null => typed?.trim() || null
 
-/** What to say of a quantity that must be a part number, scanned into the wrong box; null for any other. */
+/** What to say of a quantity of a million or more: somebody has scanned a part number into the wrong box. Null for any other quantity. */
 const quantityProblem = (qty: number | string): string | null =>
   Number(qty) >= 1_000_000 ? `${qty} on one order? Check the quantity.` : null
 
@@ -56,7 +56,7 @@ function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest
   return quantityProblem(qty) ?? (requested_by ? null : 'Whose request this is has to be known.')
 }
 
-/** Answers every outcome, never throws. The page loads the catalogue's part numbers first. */
+/** Requests a special order. Never throws: a failure is part of the answer. The page has to load the catalogue first, to know the part numbers. */
 export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<SpecialOrderAnswer> {
   const why = refusal(request)
   if (why) return { ok: false, error: why }
@@ -171,7 +171,7 @@ export function rnEditSpecialOrder(
       // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
       const taken = await orders().delete().eq('id', id).select('id').abortSignal(timeLimit())
       if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
-      // An earlier tap may have landed without its answer.
+      // An earlier tap may have withdrawn the request already, with its answer lost.
       const left = await orders().select('id').eq('id', id).abortSignal(timeLimit())
       return { ...left, gone: left.data?.length === 0 }
     })

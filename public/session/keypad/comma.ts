@@ -14,7 +14,7 @@ const typeCommand = (command: 'insertText' | 'delete', text?: string) => documen
 /** Types a figure with a point. Answers false if the box reads no point: in some languages it reads a comma by itself. */
 function typeFigure(box: HTMLInputElement, text: string): boolean {
   const figure = withPoint(text)
-  // Without a digit behind it a point is no figure yet.
+  // The 0 is typed only to find out whether the box reads a point, which needs a digit behind it.
   typeCommand('insertText', `${figure}0`)
   const isRead = !box.validity.badInput
   typeCommand('delete')
@@ -24,10 +24,10 @@ function typeFigure(box: HTMLInputElement, text: string): boolean {
   return false
 }
 
-/** The box that was given a figure below 0 and takes none. */
+/** The box in which somebody has just tried to type a figure below 0, though it takes only 0 or more. */
 let refused: HTMLInputElement | null = null
 
-/** Refuses a figure below 0. Without its sign it would be another one, so none of it is typed, and the box says why. */
+/** Refuses a figure below 0, and says why. Its digits are refused, too: without the minus sign they would be another figure. */
 function refuse(box: HTMLInputElement): void {
   refused = box
   box.setCustomValidity('A figure here is 0 or more.')
@@ -40,7 +40,7 @@ function endRefusal(): void {
 }
 
 export function setUpCommas(): void {
-  // Anything else that somebody does ends the refusal.
+  // The box takes digits again after a press, after a key that types nothing, such as Backspace, or once it has lost the focus.
   for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, endRefusal, true)
   document.addEventListener('keydown', ({ key }) => key.length > 1 && endRefusal(), true)
   /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */

@@ -1,7 +1,7 @@
-// The one rule by which a page scrolls to a box that a key has moved to: clear of the keypad, of the bars at the foot and of the heading.
+// Scrolls the page to the box that has just got the focus, so that neither the keypad, nor a bar at the foot, nor a heading covers it.
 import { scrollAround, scrollersOf } from '../../theme/index.ts'
 
-/** Bars that cover the foot of a page: totals, and the floating buttons of a card that became a screen. */
+/** Bars that cover the foot of a page: totals, and the floating buttons of a card that fills the screen. */
 const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
 
 const isPinned = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)

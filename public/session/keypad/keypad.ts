@@ -1,12 +1,15 @@
 // Number boxes on a touch screen take their input from a keypad of our own: the device's keyboard covers half of the page, and its Next
-// key never reaches the page. This one knows no page: it fires the events that typing would.
+// key never reaches the page. Our keypad works on every page, because it fires the same events as typing.
 import { addStyle, device, element, html, layerOf, noteButtonSwap } from '../../theme/index.ts'
 import { rnKeepInView } from './keep-in-view.ts'
 import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
 
 const RN_KEYPAD_KEY = 'rn.keypad'
-/** How long the keypad stays after its box loses the focus: a tap on a button takes it at once, and the page must not jump before the tap ends. */
+/**
+ * For how many milliseconds the keypad stays after its box has lost the focus. A tap on a button takes the focus as it begins. If the keypad went at
+ * once, the page would jump before the tap ends.
+ */
 const HIDE_HOLD = 350
 
 const keys: [key: string, shown?: string][] = [
@@ -29,11 +32,11 @@ const keys: [key: string, shown?: string][] = [
 ]
 
 let pad: HTMLElement | null = null
-/** The box that the keys type into; none once the keypad is on its way out. */
+/** The box that the keys type into; null as soon as the keypad begins to close. */
 let cur: HTMLInputElement | null = null
 /** Whether the next key starts a new number. */
 let fresh = false
-/** The value that the page has last heard of by a `change`. */
+/** The value of the box when the keypad opened, or when the page last got a `change` event. */
 let start = ''
 /** What was typed so far, even if the page has changed the value in the box. */
 let buf = ''
@@ -68,7 +71,7 @@ function makePad(): HTMLElement {
     <div>${keys.map(([key, shown]) => html`<button type="button" tabindex="-1" data-key="${key}">${shown ?? key}</button>`)}</div>
   </div>`)
   made.addEventListener('pointerdown', event => {
-    // The box keeps the focus.
+    // Otherwise the press would take the focus from the box.
     event.preventDefault()
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     if (key) press(key)
@@ -124,11 +127,11 @@ function commit(): void {
   if (!box || box.value === start) return
   start = box.value
   box.dispatchEvent(new Event('change', { bubbles: true }))
-  // The page may have made another number of it, and the next key goes on from what shows.
+  // On `change`, the page may have put another number into the box. The next key continues with the number that shows.
   if (cur === box) start = buf = box.value
 }
 
-/** Sends a key to the page. Answers false when the page does something else with it. */
+/** Sends a key to the page. Answers false if the page has handled the key itself. */
 const keydown = (key: string): boolean =>
   !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 
@@ -226,7 +229,7 @@ export function setUpKeypad(): void {
     },
     true,
   )
-  // On the window, and so after whatever the page itself does with a click.
+  // Listens on the window, so that whatever the page itself does with a click is done before.
   addEventListener('click', ({ target }) => {
     if (hideTimer) hide()
     // The tap has only put a caret into the number. People who tap one want to replace it, so it is selected.

@@ -52,7 +52,7 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
     else if (session) {
       // Somebody who has signed in again in another tab doesn't have to do so here.
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
-      // A page that was never drawn has nothing to carry on with, so it is loaded again.
+      // If the page shows nothing but the sign-in form yet, it is loaded again: there is no work on it that could be lost.
       const begins =
         event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isShown(elementWith('login'))
       void noteLogin(session.user.id).then(() => {
@@ -77,7 +77,7 @@ async function noteLogin(id: string): Promise<void> {
   if (!willReload) RN_SEEN_UID = id
   // Copies that somebody else has read must not be shown to this person. They go before the new login is noted: the page may be closed in between.
   if (seen !== id) await RN_DATA.forget(willReload)
-  // If the device can't note the new login, the old one is deleted: it would look like another person at every load.
+  // If the device can't note the new login, its note of the old one is deleted. Otherwise every load would find that somebody else has signed in.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
   if (!willReload || rnSessionSwapped(device.read('rn.lastUid'), id)) return
   const query = new URLSearchParams(location.search)
@@ -137,7 +137,10 @@ export async function rnProfile(client: Client, session: Session) {
   return { data: copy, error: null, count: null, status: 200, statusText: 'cached' }
 }
 
-/** False when the old copy could neither be replaced nor removed: a reload would then find it again, and reload again. */
+/**
+ * Keeps the profile on the device. Answers false if an older copy could neither be replaced nor removed. The caller then must not reload the page: it
+ * would find the old copy again, and reload for ever.
+ */
 function storeProfile(profile: Profile): boolean {
   if (!device.write('rn.me', JSON.stringify(profile))) device.remove('rn.me')
   const now = device.read('rn.me')
@@ -199,7 +202,7 @@ async function askOfflineSignOut(): Promise<boolean> {
 export async function rnSignOut(client: Client): Promise<void> {
   if (!(await mayLeave()) || !(await askOfflineSignOut())) return
   signingOut = true
-  // Shop wifi may never answer; whatever comes of it, this device is signed out.
+  // The wifi of a shop may take the request and never answer. After 8 seconds, the device is signed out all the same.
   const patience = new Promise(done => setTimeout(done, 8000))
   await Promise.race([client.auth.signOut().catch(() => {}), patience])
   // Without signal the client keeps its session, and the next page would open as the same person.

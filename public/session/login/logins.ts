@@ -12,7 +12,7 @@ export interface GrantableRole {
 
 export interface AdminAnswer {
   error?: string
-  /** Which refusal it is, where that decides what to do next. */
+  /** Names the reason for a refusal, for pages that go on by it: after `approval_required`, the login can be requested. */
   code?: string
   roles?: GrantableRole[]
   userId?: string
@@ -50,7 +50,7 @@ export function suggestPw(): string {
   let made = ''
   while (made.length < 8) {
     const [byte] = crypto.getRandomValues(new Uint8Array(1))
-    // The few values past the last whole round would make the first signs likelier.
+    // The 256 values of a byte can't be shared out evenly. The last few are left out, or the first characters would come up more often.
     if (byte! < 256 - (256 % passwordCharacters.length)) made += passwordCharacters[byte! % passwordCharacters.length]
   }
   return `${made.slice(0, 4)}-${made.slice(4)}`

@@ -28,7 +28,7 @@ interface ServiceMessage {
   msg?: string
 }
 
-/** Asks the sign-in service. Answers what it said, or a sentence that tells why it didn't. */
+/** Sends a request to the sign-in service. Answers what the service answered, or a sentence that says why the request failed. */
 async function askSignInService<Answer>(
   method: string,
   path: string,
@@ -48,7 +48,10 @@ async function askSignInService<Answer>(
   }
 }
 
-/** Exchanges the link for a login and keeps that in its place, so that somebody whose password is refused can choose another. */
+/**
+ * Exchanges the reset link for a session, and keeps the session's tokens in place of the link. The link works only once, but somebody whose new
+ * password is refused must be able to try another. Answers what went wrong, or null.
+ */
 async function redeemLink(): Promise<string | null> {
   if (link!.has('access_token')) return null
   const session = await askSignInService<Session>('POST', 'verify', {

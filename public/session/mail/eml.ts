@@ -24,7 +24,7 @@ Thanks,
 {rep}, {distributor}`,
 }
 
-/** A field without a value stays as typed, so that a misspelt name shows in the draft instead of vanishing. */
+/** Fills in the fields of a template, such as {store}. A field without a value stays as typed, so that a misspelt name shows in the draft. */
 export const rnFillMail = (
   text: string | null | undefined,
   values: Record<string, string | number | null | undefined>,

@@ -104,7 +104,7 @@ export function rnMailDialog({
     text: text.value,
   })
 
-  // Made at once: the share sheet opens only right after a tap, and a PDF takes longer than that.
+  // The PDF is made as soon as the dialog opens. Browsers open the share sheet only right after a tap, and making a PDF takes longer than that.
   const pdf =
     attach &&
     (async () => attach.make())().then(
@@ -128,7 +128,7 @@ export function rnMailDialog({
     }
   }
 
-  /** Whether the draft was asked for last: the other button may have been pressed while the PDF was being made. */
+  /** Whether “Draft with the PDF attached” was pressed last. It can be pressed even after “Open in mail”, as long as the PDF is being made. */
   let asDraft = false
 
   async function send(wanted: boolean): Promise<void> {

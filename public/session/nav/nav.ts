@@ -82,7 +82,7 @@ export async function rnMyTerritories<T extends Territory>(
   return all.filter(territory => mine.has(territory.id))
 }
 
-/** "Showing": every territory or one, for those who look after several. */
+/** Draws the list “Showing”, in which people who look after several territories choose one of them or all. */
 export function rnScopeControl(
   host: HTMLElement | null | undefined,
   page: string,

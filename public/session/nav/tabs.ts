@@ -3,7 +3,7 @@ import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 
 interface Tab {
   label: string
-  /** The page whose tab it is. The tab may lead to the organization's view of the same things instead. */
+  /** The page that the tab stands for. For people above all territories, some tabs lead to a view of the home page instead (`page`, `query`). */
   of: string
   page: string
   query: string

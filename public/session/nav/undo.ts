@@ -56,7 +56,7 @@ function showPending(): void {
   else removeBar()
 }
 
-/** Shows the bar that the page before has left, if its time isn't over. */
+/** If a step on the previous page can still be taken back, this page offers that, too. */
 export function setUpUndo(): void {
   showPending()
   // A page that the browser brings back as it was left may still show an offer that is used up.

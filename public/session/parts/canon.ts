@@ -13,7 +13,7 @@ export const exactPart = (written: Written): string =>
 /** The spelling without leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
-/** The key that the database uses: without any white space. Two products that differ by nothing else could not be told apart. */
+/** The key by which the database finds a part: its number without any white space. Numbers that differ in white space alone have the same key. */
 export const partKey = (written: Written): string => exactPart(written).replace(/\s+/g, '')
 
 interface Spelled {
@@ -104,7 +104,7 @@ interface Page {
   error?: unknown
 }
 
-/** All of it or nothing: half a catalogue would match spellings to the wrong products. */
+/** Reads the whole catalogue. If a part of it fails, the answer is empty: with half a catalogue, spellings would match the wrong products. */
 async function readCatalogue(
   client: Client,
   answer: (asked: PromiseLike<Page>) => PromiseLike<Page | null> = asked => asked,

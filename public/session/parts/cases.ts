@@ -15,7 +15,7 @@ export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number |
   return next < 0 ? null : next
 }
 
-/** The buttons, or nothing. `glow`: the nearer quantity is highlighted if it is close, but never 0. */
+/** The buttons for the next whole cases, down and up; nothing if there are none. `glow`: highlights the nearer one if it is close, but never 0. */
 export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
   const size = Number(caseQty)
   const from = Number(qty) || 0

@@ -18,8 +18,8 @@ const inCapitals = (found: Iterable<RegExpMatchArray>) =>
   [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
 /**
- * Which parts "Contains" names, among sizes, grades and other words. A count in front is for every part, one before a part for that part
- * alone.
+ * Finds the parts that the text "Contains" names, among sizes, grades and other words. A count at the beginning of the text is for every part, a
+ * count before a part is for that part alone.
  */
 export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
   const text = (raw ?? '').trim()

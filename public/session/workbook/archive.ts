@@ -1,7 +1,7 @@
 // Unpacks zip archives, which workbooks are, and checks every entry. The spreadsheet library would read whatever a damaged file still has, and with
 // some files it never ends.
 
-/** What an archive may hold once it is unpacked; a small file can hold any amount. */
+/** How many bytes an archive may have once it is unpacked. Even a small file can unpack to any size. */
 const mostUnpacked = 200e6
 
 const broken = () => new Error('This archive is damaged.')
@@ -22,7 +22,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<U
   const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader()
   let length = 0
   for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
-    // More than the archive says does not fit, and throws.
+    // If the entry is longer than the archive says, the rest doesn't fit into `whole`, and `set` throws.
     whole.set(value!, length)
     length += value!.length
   }
@@ -35,7 +35,7 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   const view = new DataView(archive)
   const two = (at: number) => view.getUint16(at, true)
   const four = (at: number) => view.getUint32(at, true)
-  // The directory is found from the end, where only a comment may follow it.
+  // The end of the archive's directory is searched from the end of the file, because only a comment may stand behind it.
   let end = archive.byteLength - 22
   while (end >= 0 && four(end) !== 0x06054b50) end -= 1
   if (end < 0) throw broken()

@@ -1,9 +1,9 @@
-// Reads numbers in files. A cell has a number, or nothing, or something that can't be read. If that were taken for nothing, it would end a price or
-// empty a week.
+// Reads numbers in files. A cell has a number, or is blank, or has something that can't be read. If an unreadable cell were taken for a blank one, an
+// import would end a part's price, for instance.
 import { counted } from '../../theme/words.ts'
 import { UNANSWERED, type Cell } from './workbook.ts'
 
-/** What can't be read as a value: an error, a formula that was saved without its answer, or a name that became a date. */
+/** What can't be read as a value: an error, a formula that was saved without its result, or a name that became a date. */
 export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string | number | boolean | null> =>
   typeof cell === 'object' && cell !== null
 
@@ -69,7 +69,7 @@ export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefine
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
   const withComma =
     /^-?(\d*|[1-9]\d{0,2}([.\s]\d{3})+)(,\d+)?$/.test(figure) && figure.replace(/[.\s]/g, '').replace(',', '.')
-  // Money has no thousandths.
+  // After a dollar sign, 1,234 can only mean thousands: nobody writes dollars with three decimals.
   const isClear = !inThousands || !withComma || inThousands === withComma || money
   const meant = isPlainNumber(figure) ? figure : isClear && (inThousands || withComma)
   const value = meant ? Number(minus + meant) : NaN

@@ -1,4 +1,4 @@
-// Numbers that name something. They have no value, and their leading zeros are part of them.
+// Numbers that name something, such as an account or a place. Nobody calculates with them, and their leading zeros are part of them.
 
 const inOneSpelling = (written: string | null | undefined) => (written ?? '').replace(/[\s-]/g, '').toUpperCase()
 
@@ -12,7 +12,7 @@ export function lostZeros(written: string | null | undefined, known: string | nu
 export const isPayoutAccount = (written: string): boolean =>
   /^\d+$/.test(inOneSpelling(written)) && /[1-9]/.test(written)
 
-/** A ZIP with the zero that a spreadsheet takes from it. */
+/** A ZIP code with its leading zero, which spreadsheets drop: 02134 for 2134. */
 export const wholeZip = (written: string): string => written.replace(/^\d{4}$/, '0$&')
 
 /** Whether a row with this name adds up other rows. */

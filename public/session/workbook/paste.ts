@@ -12,7 +12,7 @@ function asCell(text: string): string {
 
 export interface Pasted {
   text: string
-  /** All digits count, as in an account number. */
+  /** Whether the spreadsheet has to take the cell for text. As a number, an account number would lose digits. */
   isText: boolean
 }
 

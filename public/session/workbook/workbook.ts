@@ -51,7 +51,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
     })
     return readArchive(library, entries, settings)
   }
-  // Anything else the library would take for a text with commas.
+  // The library would read any other file as a CSV file.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
   return readWhole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }
@@ -73,15 +73,18 @@ function readArchive(
 
 export const UNANSWERED = 'a formula without its result'
 
-/** A cell with its formula, and behind that no answer or an empty one. */
+/** A cell whose formula has no result, or an empty one. */
 const unanswered =
   /<((?:\w+:)?)c(\s[^<>]*)>\s*<\1f(?:\s[^<>]*)?(?:\/>|>[^<]*<\/\1f>)\s*(<\1v(?:\s[^<>]*)?(?:\/>|><\/\1v>)\s*)?<\/\1c>/g
 
-/** Marks formulas that were saved without their answer, as some programs do. The library takes such a cell for blank, and a blank ends a price. */
+/**
+ * Marks formulas that were saved without their result, as some programs do. The library would take such a cell for a blank one, and a blank cell in a
+ * price workbook ends the part's price.
+ */
 function markUnanswered(content: Uint8Array): Uint8Array {
   const text = new TextDecoder().decode(content)
   const marked = text.replace(unanswered, (cell, prefix: string, tag: string, answer?: string) =>
-    // An empty text is an answer.
+    // An empty text is a result, too.
     answer && /\st=["']str["']/.test(tag)
       ? cell
       : `<${prefix}c${tag.replace(/\st=["']\w*["']/, '')} t="e"><${prefix}v>${UNANSWERED}</${prefix}v></${prefix}c>`,
@@ -89,7 +92,10 @@ function markUnanswered(content: Uint8Array): Uint8Array {
   return marked === text ? content : new TextEncoder().encode(marked)
 }
 
-/** The library leaves out tabs that it fails on, and its own messages tell people nothing. Only the tabs asked for have to be there. */
+/**
+ * Reads a workbook. Throws if a tab that was asked for (`sheets`; all by default) is missing, because the library just leaves out tabs that it can't
+ * read. Its own messages are replaced: they would tell people nothing.
+ */
 function readWhole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   let book: WorkBook | undefined
   try {
@@ -104,7 +110,7 @@ function readWhole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   return book
 }
 
-/** Spreadsheets on a Mac counted their days from 1904, and old workbooks still do. No reader of dates need know it. */
+/** Old workbooks from a Mac count the days of their dates from 1904. This makes them count from 1900, as all others do. */
 function countFrom1900(sheet: WorkSheet): void {
   for (const cell of sheet['!data']?.flat() ?? []) {
     if (cell?.t === 'n' && /[dy]/i.test(formatOf(cell))) cell.v = Number(cell.v) + 1462
@@ -141,15 +147,15 @@ export function textsOf(sheet: WorkSheet): string[][] {
 export const withCellTexts: ParsingOptions = { cellText: true }
 
 /**
- * Whether the digits of a number are no longer all its own: a spreadsheet keeps fifteen and makes the others 0, and writes the first six of a long
- * one into a file with commas. Such an account is somebody else's.
+ * Whether a spreadsheet has replaced digits of this number by 0. It keeps only the first fifteen, and writes only the first six of a long number into
+ * a CSV file. As the number of an account, it would then be somebody else's.
  */
 export const hasLostDigits = (value: number): boolean =>
   value >= 1e15
     ? value % 10 === 0 || !Number.isSafeInteger(value)
     : value >= 1e11 && Number(value.toPrecision(6)) === value
 
-/** A long number as a file with commas has it. */
+/** A long number as a spreadsheet writes it into a CSV file: 1.23457E+11. */
 const isShortened = /^\s*\d(\.\d+)?E\+(1[1-9]|[2-9]\d)\s*$/i
 
 /**
@@ -188,7 +194,7 @@ export const sheetNameOf = (name: string): string => shortened(plainName(name), 
 
 /** Valid names for tabs, each of them only once, whatever its capitals. */
 function sheetNames(names: string[]): string[] {
-  // Excel keeps this name to itself.
+  // Excel allows no tab with this name.
   const used = new Set(['history'])
   return names.map(name => {
     let unused = sheetNameOf(name)

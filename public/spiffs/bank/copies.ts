@@ -20,10 +20,13 @@ export const setLists = (lists: List[]): void => {
 /** By week: the notes about earlier copies, as they were when the week was copied here. They stay on the page for the person who pastes the copy. */
 const notesBefore = new Map<string, Copied[][]>()
 
-/** Whether the payee's amount is still that of the copy. Such payees are listed because another copy has a different one. */
+/** Whether the payee still gets the amount that was copied. Such a payee is named only because another copy has a different amount. */
 const isAsCopied = ({ is_here, was, now }: Copied): boolean => is_here && was === now
 
-/** Notes that these lists are copied. Done before they are on the clipboard, or nobody could tell later what the bank has had. Null, or the error. */
+/**
+ * Records in the database that these lists are copied. It comes before the copy itself, or nobody could tell later what the bank has had. Returns
+ * null, or the error.
+ */
 export async function noteCopy(): Promise<string | null> {
   const p_lists = shownLists.map(({ territory_id, rows }) => ({
     territory_id,

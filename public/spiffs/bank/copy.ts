@@ -25,7 +25,8 @@ type Copied = ReturnType<typeof rowsToCopy>
 
 function wordsFor(way: 'table' | 'plain', rows: Pasted[][], held: number): string {
   const back = held ? `${held} held back` : ''
-  // A spreadsheet turns the 16th digit of a number into 0. The money would go to somebody else's card.
+  // Pasted as plain text, a card number with 16 digits would lose the last one, and the money would go to somebody else's card. So the button warns
+  // of that.
   if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
     return `Copied as plain text${back && `, ${back}`} — format Account # as text before pasting`
   return back ? `Copied — ${back}` : 'Copied'

@@ -33,8 +33,8 @@ export function accountOf(person: Payout['rn_account_employees']): string {
 export const sumPaid = (lines: Pick<Cash, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
 
 /**
- * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that have moved
- * here from another turned-in week may have been paid with that one's list.
+ * Marks two kinds of payouts. Those that were added after the week was turned in are missing in earlier copies of this list. Those that were moved
+ * here from another week that is turned in may have been paid with the list of that week.
  */
 function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedIn: boolean): string {
   if (!list_week) return isTurnedIn ? 'counted after it was turned in' : ''

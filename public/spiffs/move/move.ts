@@ -33,7 +33,9 @@ function weekToMoveTo(box: HTMLInputElement, isAlone: boolean): string | null {
 
 const listed = (names: string[]) => [...new Set(names)].join(', ')
 
-/** What happens to cash if the check-in sheet of either week is turned in: it is still claimed only once. */
+/**
+ * Says in the question before a move what happens to cash if the check-in sheet of either week is turned in. Cash is claimed only once in any case.
+ */
 function turnedInWords(week: string): string {
   const { id } = page.TERR!
   return [
@@ -80,7 +82,7 @@ export function sayUnansweredMove(): void {
   else sayMoved(moved)
 }
 
-/** `box` holds the week to move to. Nobody ticked, or everybody: the run goes whole. */
+/** Moves the ticked people of a run; if nobody or everybody is ticked, the whole run. `box` holds the week to move to. */
 export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
   const some = movesOnlyTicked(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
   const week = weekToMoveTo(box, !!some)

@@ -30,7 +30,7 @@ export function runRows(runs: Run[], lines: Payout[]): RunRow[] {
 /** A name without the employee or card number that may follow it. */
 const shortName = (name: string): string => name.replace(/(\s+[\d-]+)+$/, '').trim() || name
 
-/** Each name once, as many as a line holds. */
+/** How many names are on these lines, and the first three of them, with "+2 more" for the others. */
 export function whoSummary(lines: Payout[]): { count: number; names: string } {
   const names = [...new Set(lines.map(({ payee_name }) => payee_name))]
     .map(shortName)

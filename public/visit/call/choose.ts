@@ -48,7 +48,10 @@ async function severalVisits(
 export interface OpenOptions {
   /** The page's address names the store already, so the browser's history gets no new entry. */
   isInAddress?: boolean
-  /** Opened by the browser's Back or Forward, or opened again: the address names the store as well, and no question is asked. */
+  /**
+   * The call is opened by the browser's Back or Forward, or opened again: the address names the store already, and the rep isn't asked which of
+   * several calls to open.
+   */
   fromHistory?: boolean
   /** Opens a new call, beside those that are saved. */
   startsNew?: boolean
@@ -56,7 +59,7 @@ export interface OpenOptions {
   visit?: string | null
   /** The id of the call whose row was pressed. An older call opens at once. For the latest one the rep is asked, if the store has several. */
   resumes?: string | null
-  /** A reading of the list that is under way. The sheet waits for it. */
+  /** The list of visits, while it is being read again. The sheet waits for it. */
   list?: Promise<unknown>
 }
 
@@ -73,7 +76,7 @@ export interface Chosen {
 
 /**
  * Whether a draft belongs on a new call: its own call was never saved, was discarded, or was complete already when the rep typed. If its call was
- * finished only since, the draft was meant for that one.
+ * finished only after that, the rep meant that call, so the draft isn't put onto a new one.
  */
 async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<boolean> {
   if (!draft || calls.some(({ visit }) => isOf(draft, visit))) return false
@@ -128,7 +131,7 @@ export async function choose(
   const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
-  // After a merge, the list is read again: it still has the calls that are gone, and so would the columns of past calls.
+  // After a merge, the list is read again. Otherwise the list and the sheet's columns of past calls would still show the calls that are gone.
   if (merged) await loadList()
   const call = answer === 'new' || merged?.allGone ? null : newest
   return { call, draft: draftFor(call), copiedAt, merged, isLive, isAnew: !call }

@@ -120,7 +120,8 @@ export function takeIdsOf(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
-  // The held count may have arrived as well, so its figures count as possibly saved. Its changes to the shelf go along.
+  // The server may have the held count already, with only the answer lost. So its figures count as possibly saved. Its changes to the shelf are sent
+  // along.
   if (own !== held.head.id) assign(job, withHeldShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born

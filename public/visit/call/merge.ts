@@ -16,7 +16,10 @@ export interface Merged {
 }
 
 interface Answer {
-  /** The merged call, which may be another one than asked for, if somebody else has merged that. Null if it was discarded. */
+  /**
+   * The call that the others were merged into. It is another one than requested if somebody else has merged that one meanwhile. Null if it was
+   * discarded.
+   */
   visit: Visit | null
   /**
    * How many lines moved to the merged call, and how many were dropped, because it had the part already. Missing if an earlier request, whose answer

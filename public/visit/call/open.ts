@@ -52,7 +52,9 @@ function goOn(): void {
 const expected = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
   startsNew ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
-/** Runs when the rep has declined to open anything. The store leaves the browser's history again, so that Back doesn't lead there. */
+/**
+ * Runs when the rep was asked which call to open, and went back. Takes the store out of the browser's history again, so that Back doesn't lead there.
+ */
 async function decline({ isInAddress }: OpenOptions): Promise<void> {
   await rnBackLayerLeft()
   if (!isInAddress) return history.back()
@@ -80,7 +82,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   warmPause()
   const guess = expected(account, how)
   const early = readSheet(account.id, guess)
-  // If the rep goes elsewhere, nobody handles an error of this reading: the browser would report it.
+  // If the rep goes elsewhere, nobody waits for this reading any more, and the browser would report its error as one that nobody has handled.
   early.catch(() => {})
   // The data for making paper without signal is read when nothing else loads.
   void whenIdle().then(() => preparePaper(account.id).catch(() => {}))
@@ -90,7 +92,7 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   const { call, merged } = chosen
   // The call was to be opened again after its save, but the signal has gone. The sheet stays, because the device's copy is older.
   if (how.visit && !chosen.isLive) return goOn()
-  // The store may have an open call that the server refuses to show. A new one beside it would be counted for nothing.
+  // The store may have an open call that the server refuses to show. No new one is opened beside it, or the rep might count the shelf for nothing.
   if (chosen.refused) return refuse(`Could not read the open visits of this store: ${chosen.refused}`)
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
@@ -129,7 +131,10 @@ function sayOpened(
   $('sheetMsg').classList.toggle('busy', merged.isGood)
 }
 
-/** Fills the sheet with the call, and with what was typed there and never saved. Returns the latter. `isKnown`: the call's lines are the server's. */
+/**
+ * Fills the sheet with the call, and with what was typed on it and never saved. Returns the latter. `isKnown`: the call's lines are new, held here or
+ * the server's, and not from the device's copy.
+ */
 function fillSheet(
   account: Account,
   chosen: Chosen,
@@ -149,7 +154,8 @@ function fillSheet(
   markDecided(page.LINES)
   drawHead({ isHeld: !!chosen.call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
-  // Unsaved changes are measured against the state at this point. The boxes in the head belong to it, so these are filled first.
+  // `markSheetSaved` notes the sheet as it is now: later changes count as unsaved. The boxes in the head belong to the sheet, so they are filled
+  // first.
   markSheetSaved()
   renderSheet({ comesIn: !isShowing('sheet') })
   void changed('paper')
@@ -159,8 +165,8 @@ function fillSheet(
 
 /** Puts the call onto `page`: a saved one with its lines, or a new one with an empty line for each part on the shelf. */
 function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
-  // `heard_until` tells up to when the orders of a call take turned-down goods into account. A new call has it from its draft, because all its orders
-  // are from there.
+  // Goods that the store turned down after `heard_until` come off the call's order. All orders of a new call come from its draft, so it takes over
+  // the draft's `heard_until`.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
   const { lines, spare } = call
     ? linesOfCall(call, read.lines?.data ?? [])
@@ -171,7 +177,7 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, r
     READONLY: false,
     OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
-    // Without arrived goods that this device has sold to the store since.
+    // The arrived special orders that the list knows, without those that this device has sold to the store since.
     ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
@@ -187,7 +193,8 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, r
 }
 
 /**
- * Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since. Returns what the draft has changed.
+ * Merges the draft into the call on `page`, and takes goods off the order that the store has turned down since the order was saved. Returns what the
+ * draft has changed.
  */
 function mergeDraft({ call, draft }: Chosen): Restored | null {
   const visit = page.VISIT!

@@ -18,7 +18,7 @@ export function sayCallMissing({ id }: Account): void {
     )
 }
 
-/** `openWithout` opens the call without the restored work. */
+/** Says above the sheet that unsaved work is back on it. `openWithout` opens the call without that work. */
 export function sayRestored(draft: Restored, openWithout: () => void): void {
   markRestored(draft)
   const clean = element(html`<a href="#">Start clean instead</a>`)

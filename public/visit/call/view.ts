@@ -1,4 +1,4 @@
-// A finished call, to read: a record of the shelf that day.
+// Shows a finished call, which can only be read: it is a record of the shelf on that day.
 import { client, tell } from '../../page/index.ts'
 import { $, assign, rnLoading } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'

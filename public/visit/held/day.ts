@@ -6,7 +6,10 @@ import { rnToday } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { mdOf } from '../figures.ts'
 
-/** `paper`: the documents that are held with the call. Answers false when the rep gives no answer, or the device could not keep it. */
+/**
+ * Asks on which day a held call was, or when the store signed, and corrects the date. `paper`: the documents that are held with the call. Answers
+ * false when the rep gives no answer, or the device could not keep it.
+ */
 export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> {
   const { account, visit_date: was } = job.label
   const today = rnToday()

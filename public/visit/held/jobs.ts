@@ -1,4 +1,4 @@
-// Held work: counts and documents that are on this device only. The list begins with it, because nothing else there can still be lost.
+// Held work: counts and documents that are on this device only. They stand first on the Visits list, because they would be lost with the device.
 import {
   rnAnswers,
   rnAwaitsInk,
@@ -52,7 +52,7 @@ export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined 
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /**
- * The status of a call with what is held here. It is complete if it was closed on this device, or all its goods were handed over, even before the
+ * The status of a call, as far as this device knows. A call that was closed here, or whose goods were all handed over, is complete even before the
  * server knows.
  */
 export function statusHere({ id, status }: { id: string; status: string }): string {
@@ -66,8 +66,8 @@ export const callsOf = (account: string, known = page.VISITS_BY.get(account) ?? 
   known.map(visit => ({ ...visit, status: statusHere(visit) }))
 
 /**
- * How many units of a part have left the van since its stock was read: sold with held documents, except those of `call`, or with documents that were
- * sent since. `account`: only what that store has got.
+ * How many units of a part have been sold from the van since its stock was read: with documents that are held here, except those of `call`, or with
+ * documents that were sent since. `account`: counts only what that store has got.
  */
 export const soldHere = (key: string, call: string | null, account?: string): number =>
   [
@@ -79,7 +79,7 @@ export const soldHere = (key: string, call: string | null, account?: string): nu
     .filter(({ part_no, from, to }) => keyOf(part_no) === key && from === page.TERR?.id && (account ?? to) === to)
     .reduce((sum, { qty }) => sum + qty, 0)
 
-/** All that was made without signal at a store, in the order in which it is sent. */
+/** All documents that this device holds for a store, in the order in which they are sent. */
 export const heldDocsOf = (account: string): HeldDocument[] =>
   HELD.filter(isPaper)
     .filter(({ payload }) => payload.account_id === account)
@@ -137,7 +137,7 @@ let isSending = false
 let jobsAtMessage: string | null = null
 const jobsNow = () => HELD.map(({ id, status }) => `${id} ${status}`).join()
 
-/** `keepsMessage`: the message line tells the result of sending, and isn't overwritten. */
+/** Draws the list of held work. `keepsMessage`: the message line tells the result of sending, and isn't overwritten. */
 export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow()): void {
   const stranded = strandedDrafts()
   $('heldCard').hidden = !HELD.length && !stranded.length
@@ -164,7 +164,7 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
 /** `undated`: the rep was asked for the day, and hasn't said it. */
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
-/** An answer from the server tells the right time. Held work that a wrong clock has dated is corrected by it. */
+/** Tries to reach the server, whose answers tell the right time, and corrects the dates of held work that this device has dated by a wrong clock. */
 export async function correctTimes(): Promise<void> {
   await rnAnswers()
   HELD = await rnOutbox.correctDates()
@@ -215,7 +215,7 @@ function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
     : ''
 }
 
-/** Asks before held work is discarded. Nothing on the list is as final, so the question names what is lost. */
+/** Asks before held work is discarded. The work is nowhere else, so the question names what is lost. */
 async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {

@@ -1,4 +1,4 @@
-// A document that was made on this device, as the paper that it will be. It has no number until it is sent.
+// Draws a document that is held on this device as the paper that it will be. It has no number until it is sent.
 import type { HeldDocument } from '../../data/index.ts'
 import { readLetterhead, type Distributor } from '../../page/index.ts'
 import { rnPaperHtml, type Letterhead } from '../../paper/index.ts'

@@ -30,7 +30,10 @@ let WAITING: Row<'rn_waiting_money'>[] = []
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
-/** What is left of `WAITING` for this document, after the other invoices that the store has signed on this device. */
+/**
+ * The money from void paper (`WAITING`) with which this document can still be paid. Invoices that the store has signed on this device before use the
+ * oldest of it.
+ */
 export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING> {
   if (head.kind !== 'product') return []
   await loadHeld()
@@ -193,8 +196,8 @@ function print(i: number): void {
 }
 
 /**
- * After an attempt to send: once the count is gone from the device, some of its documents may be on the server. New ones are made only after a look
- * at those.
+ * Runs after held documents may have been sent. If their count has left the device, some of them may be on the server. No new ones are made then
+ * before the page has read the call's documents from the server.
  */
 async function noteSentCount({ visitId }: HeldDocuments['payload']): Promise<void> {
   await loadHeld()
@@ -212,7 +215,7 @@ async function discard(): Promise<void> {
   )
     return
   if (await isGone()) return tell('heldDocMsg', whyGone())
-  // Documents that were never sent can be made again, even if their count was sent before them.
+  // If the documents were never sent, the server can't have them. New ones may then be made without signal, unless the call has other paper.
   if (rnUnansweredPaper.has(job.payload.visitId)) await noteSentCount(job.payload)
   else page.PAPER_LIVE_EMPTY = !page.PAPER.length
   await rnOutbox.remove(job.id)

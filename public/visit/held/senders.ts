@@ -4,7 +4,10 @@ import { client, whoMay } from '../../page/index.ts'
 
 /** By the id of a job: the names of those who may send it, where this login may not. Null if its store is gone. */
 let SENDERS: Record<string, string[] | null | undefined> = {}
-/** What the server was last asked about. When the jobs are read from the device again, which makes a new array, it is asked once more. */
+/**
+ * The jobs and drafts that the server was last asked about. It is asked again when there are other drafts, or when the jobs were read from the device
+ * again, which makes a new array.
+ */
 let askedFor: { jobs: Job[]; typed: string } | null = null
 
 function askedJob({ id, kind, payload }: Job) {
@@ -12,7 +15,7 @@ function askedJob({ id, kind, payload }: Job) {
   return { id, account_id, paper: kind === 'invoice' }
 }
 
-/** `drafts`: unsaved counts at stores that are no longer on the list. */
+/** Asks the server who may send the jobs that this login can't send, and the `drafts`: unsaved counts at stores that are no longer on the list. */
 export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
   const typed = drafts.map(({ head }) => head.id).join()
   if (jobs === askedFor?.jobs && typed === askedFor.typed) return

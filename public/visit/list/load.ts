@@ -1,4 +1,5 @@
-// Reads what the Visits list shows. All that depends on the page's address alone is requested before the territory is known.
+// Reads what the Visits list shows. The requests leave as soon as the page knows which territory is wanted, before it knows whether this login may
+// see it.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, rnSoldSince, type Row } from '../../data/index.ts'
 import { client, early, newest } from '../../page/index.ts'
 import { isHanded, rnInternalRead } from '../../session/index.ts'
@@ -24,7 +25,7 @@ type Doc = Pick<
   'id' | 'document_no' | 'kind' | 'status' | 'signed_at' | 'signed_on_paper' | 'delivered_at'
 >
 
-/** Special orders that have arrived for the territory's stores, and whose paper isn't signed or handed over. */
+/** Special orders that have arrived for the territory's stores, and that are on no paper yet, or on paper that isn't signed or handed over. */
 export let ARRIVED_ALL: Arrived[] = []
 
 /** Documents made by this login that other documents of the same call have made superfluous. They were voided, or bill too much. */
@@ -36,12 +37,20 @@ export let NEWS: News[] = []
 
 /** What the list lacks because it was never read, and why; null when it lacks nothing. */
 export let LIST_UNREAD: string | null = null
-/** False when a part of the list could not be read. True while it is being read: a second reading would only keep everybody waiting. */
+/**
+ * False when a part of the list could not be read: it is read again when the signal is back. True while the list is being read, so that it isn't read
+ * twice.
+ */
 export let isListWhole = true
-/** Accounts that a territory has for itself, apart from the throw-away account. Nobody calls on them; some old ones are still there. */
+/**
+ * Internal accounts for machines and promotional goods, which some territories still have from earlier. Nobody calls on them, so they aren't listed.
+ */
 let NOT_STORES = new Set<string>()
 
-/** Reads the territory's stores, the accounts of all territories that are no stores, and retired stores with a call in progress. */
+/**
+ * Reads the territory's stores, which accounts of any territory are internal (the throw-away account, for instance), and the territory's retired
+ * stores with a call in progress.
+ */
 export const readAccounts = early((territory: string) =>
   Promise.all([
     client
@@ -88,14 +97,20 @@ async function readStock(): Promise<void> {
   }
 }
 
-/** A store's arrived special orders that no document bills, as the list knows them. A sheet goes by them until it has read its own. */
+/**
+ * A store's arrived special orders that no document bills, as the list knows them. A sheet uses them until it has read the store's special orders
+ * itself.
+ */
 export const arrivedAt = (account: string): Arrival[] =>
   ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
     ...order,
     isHanded: false,
   }))
 
-/** Notes that special orders were turned down. The list stops showing them, and the next sheet knows it before it has read its own. */
+/**
+ * Notes that special orders were turned down. The list stops showing them, and the store's next sheet knows it at once, before it has read the
+ * special orders itself.
+ */
 export function noteTurnedDown(all: { id: string }[], turndown: Arrived['turndown']): void {
   for (const order of ARRIVED_ALL) if (all.some(({ id }) => id === order.id)) order.turndown = turndown
 }
@@ -139,8 +154,8 @@ const shelfRows = () => client.from('rn_account_products').select('*')
 let readAlone = new Set<string>()
 
 /**
- * Reads the shelves of all stores, for calls without signal: the device's copy answers only this very request. Nobody waits for it, so it comes after
- * whatever somebody waits for.
+ * Reads the shelves of all stores together, so that the device has a copy of them for calls without signal. A copy answers only the same request, so
+ * a sheet without signal sends this one, too.
  */
 const loadShelves = newest(
   (ids: string[]) => {
@@ -236,7 +251,10 @@ export function beginList(territory: string, isForSheet: boolean): void {
   if (known && !isForSheet) readMarks.begin(known, page.ME!.id!)
 }
 
-/** The stores on the list, or on the last one. When the list is read again, it mostly has the same. */
+/**
+ * The ids of the stores on the list or, before it is read, of those that it had last on this device. Mostly they are still the same, so their calls
+ * can be requested at once.
+ */
 const listedStores = () => page.ACCTS.map(({ id }) => id).join(' ') || storesOf(page.TERR!.id)
 
 async function readListed(isForList: boolean) {
@@ -284,7 +302,7 @@ export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds
 const showMarks = newest(
   async (ids: string, asked: ReturnType<typeof readMarks>) => {
     const marks = await asked
-    // Without signal, the sizes come from the device's copy of the shelves.
+    // Without signal, the device's copy of the shelves tells how many parts each store carries.
     if (marks[1].error?.message === NO_SIGNAL) await loadShelves(idsOf(ids))
     return marks
   },

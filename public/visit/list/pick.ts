@@ -71,10 +71,10 @@ const openRow = (
   <button type="button" class="btn go" data-open="${id}" data-visit="${visit.id}">Resume</button>
 </li>`
 
-/** A dash where something could not be read, so that it isn't taken for none. */
+/** What a cell shows where there is nothing: `none`, or a dash if it could not be read whether there is anything. */
 const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? none : '—')
 
-/** The date of a store's last call. On a phone, the year of an earlier one may go below the day. */
+/** The date of a store's last call. It has a year only if that isn't the current one. On a phone, the year may then go onto a second line. */
 function lastCall({ visit_date }: PastVisit): Markup {
   const [month, day, year] = mdOf(visit_date).split('/')
   return html`${month}/${day}${year && html`/<wbr>${year}`}`
@@ -195,7 +195,7 @@ const writeMark = (mark: string, id: string, words: string) => {
   if (host) host.textContent = words
 }
 
-/** What is on each open call: counts and units, never money. */
+/** Writes beside each open call how many parts were counted and how many units are ordered, but no money. */
 async function openTotals(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     batches(ids).map(some =>
@@ -217,7 +217,7 @@ async function openTotals(ids: string[]): Promise<void> {
   }
 }
 
-/** Says what keeps each open call open: an unsigned document, or something that is on none. */
+/** Writes beside each open call why it is still open: documents that aren't signed or submitted yet, or ordered goods that are on no document. */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     batches(ids).map(some =>

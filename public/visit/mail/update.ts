@@ -4,7 +4,7 @@ import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday, usDay } from 
 import { $ } from '../../theme/index.ts'
 import { distributorOf, page } from '../state.ts'
 
-/** The newest of the past visits that counted anything. */
+/** The date of the latest past call on which something was counted; null if there is none. */
 function lastCounted(): string | null {
   const at = page.PAST.findIndex((_, i) =>
     [...page.HISTORY.values()].some(visits => typeof visits[i]?.counted === 'number'),

@@ -10,14 +10,17 @@ export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'
 type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
-/** What lines and heads are made from, besides the order itself. */
+/** What the heads and lines of documents are made from, besides the order itself. */
 export interface PaperInputs {
   account: Account
-  /** By the part's key: the price list may write a part otherwise than the shelf. */
+  /** By the part's key, because the price list may spell a part number in another way than the shelf. */
   priceBy: Map<string, Price>
   prodBy: Map<string, Product>
   st: Settings | null
-  /** Why some of this could not be read, or null. With signal no paper is made then: lines could go on the wrong document, or have no price. */
+  /**
+   * Why some of this could not be read, or null. While there is signal, no paper is made after such an error: lines could go on the wrong document,
+   * or have no price.
+   */
   error: string | null
 }
 
@@ -95,7 +98,8 @@ export function docLineOf(line: CallLine, sort: number, { account, priceBy, prod
 }
 
 /**
- * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. Written off, machines may be any number.
+ * Names a quantity that must be a mistake: a barcode that was scanned into the box, or too many machines. On a throw-away account, any number of
+ * machines can be written off.
  */
 export function quantityProblem(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)

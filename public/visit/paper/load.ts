@@ -86,7 +86,7 @@ export function keepPaper({ docs, paperByLine, billed, isKnown }: CallPaper): vo
 }
 
 let lastRequest = 0
-/** The latest reading whose answer is on `page`. */
+/** The number of the request whose answer is on `page`. Answers to earlier requests are ignored. */
 let latestShown = 0
 
 /**

@@ -1,5 +1,5 @@
-// What a call still owes: what it orders less what its paper bills, never below zero. The database computes it in the same way (`private.owed`) and
-// has the last word. This works without signal, too.
+// What a call still owes: what it orders, less what its paper bills and what was requested as special orders. Goods that come back are counted apart.
+// The database computes it in the same way (`private.owed`) and has the last word. This works without signal, too.
 import { toThousandth } from '../../session/index.ts'
 
 export interface Ordered {
@@ -25,7 +25,7 @@ export interface Special {
 export interface Bill {
   kind: string
   product_kind?: string | null
-  /** The rep has chosen to make it beside an older document for the same goods. */
+  /** The rep has chosen to make this document beside an older one for the same goods. */
   again?: boolean
 }
 
@@ -33,8 +33,8 @@ export const isSameKind = (a: Bill, b: Bill): boolean =>
   a.kind === b.kind && (a.product_kind ?? 'product') === (b.product_kind ?? 'product')
 
 /**
- * Whether a document was made beside an older one for the same goods. While that one is there, this one doesn't count. `all`: the documents that
- * aren't void, oldest first.
+ * Whether a document was made beside an older one for the same goods, and the older one still stands. The newer one then doesn't count as billing
+ * them. `all`: the documents that aren't void, oldest first.
  */
 export const isBesideOlder = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
   !!doc.again && all.slice(0, all.indexOf(doc)).some(older => isSameKind(older, doc))

@@ -31,7 +31,7 @@ type OrderOf = Pick<Line, 'ordered' | 'part_no'>
 export const kindOfLine = (line: OrderOf): string =>
   (line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product'
 
-/** Written-off machines and promotional goods have documents of their own. */
+/** The `product_kind` of the document that bills a line: written-off machines and promotional goods have documents of their own. */
 function bookedKind(line: OrderOf): string {
   const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
   return kind || 'product'
@@ -40,7 +40,7 @@ const canBill = (doc: Paper, line: OrderOf) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookedKind(line)
 const canAnyBill = (docs: Paper[], line: OrderOf) => docs.some(doc => canBill(doc, line))
 export const lockedFor = (line: OrderOf): boolean => canAnyBill(locked(), line)
-/** A document that was made beside an older one stays as it was made. */
+/** Whether saves change a document. One that the rep has made beside an older one, for the same goods, stays as it was made. */
 const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
 export const submittedFor = (line: Line): boolean =>
   submitted().some(doc => isChangedBySaves(doc) && canTake(doc, line))
@@ -64,7 +64,8 @@ export const isFixed = (line: Line): boolean =>
 const changeable = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
 
 /**
- * The documents that a save updates. Of two of one kind neither is, because nobody can tell which one is meant, unless a driver delivers one of them.
+ * The documents that a save updates. If the call has two of the same kind, neither is updated, because nobody can tell which one is meant. But a
+ * document that was submitted for delivery, and one that wasn't, are told apart.
  */
 export function paperForSaves(): Paper[] {
   const all = changeable()
@@ -72,7 +73,10 @@ export function paperForSaves(): Paper[] {
   return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
 
-/** Whether a draft never goes to the warehouse: a delivery of its kind is still to be pulled, or all that it bills is on the van. */
+/**
+ * Whether a draft stays with the rep when the order is submitted for delivery: a delivery of its kind can still take more goods, or all that the
+ * draft bills is on the van.
+ */
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
   isChangedBySaves(doc) &&
@@ -92,8 +96,8 @@ export interface Owed {
 }
 
 /**
- * What no document bills of each line. Those in `toUpdate` don't count, because they will be updated. `specials`: of parts that no van carries, only
- * what has arrived is to be billed.
+ * How many units of each line are still to be billed or requested. Documents in `toUpdate` don't count, because they will be updated. `specials`:
+ * what has arrived or was requested of the parts that no van carries.
  */
 function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType<typeof specialsOf>) {
   const uncounted = new Set(
@@ -156,7 +160,7 @@ const canTake = (doc: Paper, line: Line): boolean =>
  */
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const all = owedOf(page.LINES, paperToUpdate(forDelivery), forDelivery)
-  // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what that can't bring.
+  // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what the delivery can't bring.
   const isHeld = ({ line }: Owed) => changeable().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
   return {
     billed: all.filter(one => !one.isAwaited && !isHeld(one)),

@@ -15,7 +15,7 @@ import {
 import { page } from '../state.ts'
 import { declined, refuse } from './outcome.ts'
 
-/** Throws when the rep declines, and when the call has nothing to submit. */
+/** Asks the rep whether to submit the order to the warehouse. Throws when the rep declines, and when the call has nothing to submit. */
 export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.

@@ -72,7 +72,7 @@ async function offlineInputs(lines: CallLine[]): Promise<PaperInputs & { st: Set
   )
 }
 
-/** How the store pays as it signs. Null where it is billed. */
+/** How the store pays when it signs. Null if it gets a bill to pay later. */
 const payOf = (settings: Settings): string | null => {
   const way = settings.terms?.trim().toUpperCase() === 'COD' ? 'check' : rnPayMethodOf(settings)
   return way === 'net30' ? null : way

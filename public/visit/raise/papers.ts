@@ -10,7 +10,7 @@ type Saved = Pick<VisitJob, 'head' | 'rows'>
 
 interface Order {
   inputs: PaperInputs
-  /** For the warehouse to pull, and a driver to hand over. */
+  /** The documents go to the warehouse, which pulls the goods, and a driver hands them over. */
   forDelivery: boolean
 }
 

@@ -202,7 +202,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 
-/** Null when `sheetMsg` already says what happened. */
+/** Makes the call's paper, and answers the message for the rep. Null when `sheetMsg` already says what happened. */
 export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | null> {
   try {
     return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)

@@ -12,7 +12,7 @@ import { refuse } from './outcome.ts'
 
 type Choice = 'lost' | 'invoice'
 
-/** The rep's choices by part key; null when the rep cancels. */
+/** Asks the rep about each part that the van is short of. Answers the choices by the parts' keys; null when the rep cancels. */
 function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   draw(
     $('shortRows'),
@@ -48,7 +48,10 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   })
 }
 
-/** Takes lost sales off the order and records them on its lines. `isSettled`: parts that the rep was asked about before. */
+/**
+ * Asks the rep about lines that order more than the van holds. What the rep calls a lost sale comes off the order and is recorded on its line.
+ * `isSettled`: whether the rep was asked about a part before.
+ */
 export async function resolveShort(
   lines: Line[],
   isSettled: (line: Short) => boolean = () => false,

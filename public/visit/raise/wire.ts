@@ -37,7 +37,7 @@ async function raisePaper(forDelivery: boolean): Promise<void> {
   // Without an outcome `sheetMsg` says what happened. That may be good news: the rep has declined the paper, and the call was saved.
   const isGood = outcome ? outcome.isGood : $('sheetMsg').matches('.ok')
   const said = [outcome?.message ?? why, isGood ? 'ok' : 'bad'] as const
-  // Lost sales may have left the order. If nothing is ordered any more, the rep goes back to the sheet.
+  // Parts that the rep has recorded as lost sales have come off the order. If nothing is ordered any more, the rep goes back to the sheet.
   if (sortOrder()) {
     renderSummary()
     return tell('sumMsg', ...said)

@@ -1,4 +1,5 @@
-// Special orders that have arrived for the store: once they are at hand they are ordinary product, and go on its next invoice.
+// Special orders that have arrived for the store. Once the rep or a driver can bring them, they are billed like other goods, on the store's next
+// invoice.
 import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { isBesideOlder, type Special } from '../paper/owed.ts'
@@ -17,7 +18,10 @@ export function whoHandsOver({ loaded_at, van_id }: Arrival): { rep: boolean; dr
   return { rep: isOnVan || byEither, driver: isInBuilding || byEither }
 }
 
-/** Whether the goods are with the one who hands over this paper: a driver `forDelivery`, else the rep. If that is undefined, either will do. */
+/**
+ * Whether the person who hands over a paper's goods has this special order at hand: a driver if `forDelivery` is true, the rep if it is false, either
+ * of them if it is undefined.
+ */
 function isWith(arrival: Arrival, forDelivery?: boolean): boolean {
   const { rep, driver } = whoHandsOver(arrival)
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
@@ -34,8 +38,8 @@ const isBilled = ({ invoice_id }: Arrival, toUpdate: Paper[] = []): boolean =>
   !!invoice_id && !toUpdate.some(({ id }) => id === invoice_id)
 
 /**
- * Whether this call's paper bills an arrived special order, or can do so now. Once a call is over, arrived goods go with the store's next one, even
- * if a second set of documents has opened it again.
+ * Whether this call's paper bills an arrived special order, or can do so now. Once a call is over, it can't: goods that arrive go onto the store's
+ * next call, even if the rep has opened the finished one again for a second set of documents.
  */
 function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[]): boolean {
   if (isBilled(arrival, toUpdate)) return true
@@ -64,15 +68,18 @@ export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>) => arrivals().get
 export const awayFor = ({ part_no }: Pick<Line, 'part_no'>) =>
   byPart(page.ARRIVED.filter(one => !isBillable(one))).get(keyOf(part_no)) ?? null
 
-/** Whether a line orders a part that no van carries. On a throw-away account none does: what is written off there was here already. */
+/**
+ * Whether a line orders a part that no van carries. On a throw-away account no line does, because only goods that are in stock already are written
+ * off.
+ */
 const ordersSpecial = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
   (line.ordered ?? 0) > 0 && isSpecial(line) && !isThrowCall()
 
-/** Whether a line orders a part that no van carries, and none has arrived that this paper can bill. The paper leaves it off then. */
+/** Whether a line orders a part that no van carries, and of which nothing has arrived that this paper can bill. The paper leaves such a line off. */
 export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>, forDelivery?: boolean): boolean =>
   ordersSpecial(line) && !arrivals(forDelivery).has(keyOf(line.part_no))
 
-/** For each ordered part that no van carries: what is here, and what is on its way. */
+/** For each ordered part that no van carries: how many units have arrived, and how many are still to come (`Special`). */
 export function specialsOf(
   lines: Pick<Line, 'part_no' | 'ordered'>[],
   forDelivery?: boolean,
@@ -80,8 +87,8 @@ export function specialsOf(
   arrived = page.ARRIVED,
 ): Map<string, Special> {
   const known = arrived.filter(one => isBillable(one, forDelivery, toUpdate))
-  // Goods that were turned down or billed elsewhere don't count as on their way: if the rep orders the part again, it is requested again. On a
-  // finished call nothing is ordered again.
+  // Once a turn-down is approved, the goods don't count as on their way: if the rep orders the part again, it is requested again. On a finished call
+  // nothing is ordered again.
   const closed = page.READONLY ? [] : arrived.filter(isTurnDownApproved)
   const ids = new Set([...known, ...closed].map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))

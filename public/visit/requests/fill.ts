@@ -35,8 +35,8 @@ export function arrivedFill(): void {
 const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) => sum + Number(qty), 0)
 
 /**
- * Takes turned-down goods (`gone`) off the call's order, but not units that other goods or documents serve. A part that vans carry only comes off if
- * the shelf doesn't need it. `order` writes a line's new quantity.
+ * Takes turned-down goods (`gone`) off the call's order, except units that the store gets from other arrived goods, or that a document bills. A part
+ * that vans carry only comes off if the shelf doesn't need it. `order` writes a line's new quantity.
  */
 export function takeOffOrder(
   gone: Arrival[],
@@ -61,13 +61,16 @@ export function takeOffOrder(
       rest -= off
       if (!off) continue
       order(line, toThousandth(line.ordered! - off))
-      // The server still has the old order. If the rep types the same again, it has to count as a change.
+      // The server still has the old quantity. If the rep types that again, it has to be saved anew: only an order that is saved after the turn-down
+      // gets these goods.
       for (const row of saved) if (row.id === line.id) row.ordered = inDoubt(row.ordered, line.ordered)
     }
   }
 }
 
-/** Runs when goods are turned down while the sheet is open. Where `arrivedFill` had ordered them, the order follows the shelf again. */
+/**
+ * Runs when goods are turned down while the sheet is open. If `arrivedFill` had put them on the order, the order goes back to what the shelf lacks.
+ */
 export function takeOffUnwanted(gone: Arrival[]): void {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ part_no }) => keyOf(part_no)))
   const filled = page.LINES.filter(

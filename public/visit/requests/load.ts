@@ -61,14 +61,14 @@ export async function readRequests(account: string, visit: string | null): Promi
 }
 
 /**
- * Puts the answer onto `page`. If it could not be read, the known arrivals stay: an arrived part that was left off the invoice would be requested
- * again. Only what the store has turned down is taken from the device's copy.
+ * Puts the store's special orders onto `page`. If they could not be read, the arrivals that `page` knows stay: an arrived part that was left off the
+ * invoice would be requested again. Only what the store has turned down is taken from the device's copy.
  */
 export function keepRequests({ arrived, requests, asked, lastTurndown, error }: Requests): void {
   page.REQS_ERROR = error
   page.HEARD_UNTIL = lastTurndown ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
-  // Goods that were turned down for good are only mentioned on a sheet that had them.
+  // Once a turn-down is approved, only a sheet that had the goods before still mentions them.
   const told = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
   if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
   const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
@@ -83,7 +83,7 @@ export async function loadRequests(): Promise<void> {
   const wanted = new Set(page.ARRIVED.filter(({ turndown }) => !turndown).map(({ id }) => id))
   keepRequests(requests)
   if (page.READONLY) return
-  // The rep has changed nothing, so a sheet that was saved still counts as saved.
+  // Goods that come off the order here are no change by the rep. So if nothing was unsaved before, the sheet still counts as saved.
   const isSaved = !sheetChanged()
   takeOffUnwanted(page.ARRIVED.filter(({ id, turndown }) => turndown && wanted.has(id)))
   if (isSaved) markSheetSaved()

@@ -28,7 +28,10 @@ interface Cancelled {
   updated_at: string | null
 }
 
-/** Where the rep was asked: on the call's sheet, or on the list of visits. `isThere`: whether that still shows. If not, the screen is left alone. */
+/**
+ * Where the rep has pressed Cancel: on the call's sheet, or on the Visits list. `isThere`: whether that still shows. If not, the screen is left
+ * alone.
+ */
 interface Place {
   fromSheet: boolean
   isThere: () => boolean

@@ -28,7 +28,7 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
     ],
     isKept ? 'Go back' : 'Stay here',
   )
-  // The dialog has put an entry into the browser's history, which has to be gone before the page leads on.
+  // The dialog has added an entry to the browser's history, which has to be gone before the page goes to another view or address.
   await rnBackLayerLeft()
   if (answer === 'save')
     return !!(await persist('open', isShowing('sum') ? 'sumMsg' : 'sheetMsg', { noReload: !toPick }))

@@ -47,7 +47,7 @@ interface Options {
   noReload?: boolean
   /** The caller opens the call again afterwards, which reads it anew: the save itself need not. */
   reopens?: boolean
-  /** The rep stays on the sheet, and reads there what has changed on the paper. Else the list of visits tells it. */
+  /** After the save, the rep stays and reads on this screen what has changed on the paper. Without `tells`, the Visits list says it. */
   tells?: boolean
   /** Paper to make in the same request. The rep is taken to it afterwards. */
   raise?: Raise
@@ -58,9 +58,9 @@ const heldPaper =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
- * The held count that this save replaces: an earlier one of the same call. If there is none, and this call was begun without signal, it is another
- * count that was begun without signal for the same store and day, and has no paper. That second case leaves out calls that were closed without a
- * sale.
+ * The held count that this save replaces: an earlier save of the same call. If there is none, and this call was begun without signal, the save
+ * replaces the count of another call at the same store, if that was begun without signal for the same day, too, and has no paper. Both calls have to
+ * be open.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
@@ -95,7 +95,8 @@ async function holdOnDevice(
   else job.parRows = withoutHeldShelf(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
-  // The held count may come from another tab, so this save adds to it. Only a rep who chose to begin a new call beside it wants it replaced.
+  // The held count may come from another tab, so this save is merged with it. If it is another call's, and the rep has chosen to begin a new call,
+  // the save replaces it instead.
   if (held && (isOwn || !visit.isAnew)) assign(job, withHeldCount({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
@@ -177,7 +178,7 @@ async function save(
   let saved = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
-  // If the rep saves again before the answer comes, that save has to count as the later one.
+  // If the rep saves again before the answer comes, the second save has to count as the later one.
   assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
@@ -195,7 +196,7 @@ async function save(
     clearShelfMarks(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (!answer.raised?.docs?.length) paper = paperNoteOf(answer.followed)
-    // Whether the rep reads here what happened to the paper. Else the list of visits keeps it for them.
+    // Whether the rep reads on this screen what happened to the paper. If not, the Visits list will say it.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
     rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
     if (isHere() && tells) paper.note += clashWords(answer.clashes)

@@ -14,7 +14,10 @@ export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySele
 
 /** More rows than any screen shows of the sheet at once. */
 const screenful = 18
-/** How long the other rows wait, in milliseconds. An old tablet takes a third of a second for them, and what the rep has pressed goes first. */
+/**
+ * How many milliseconds the rows after the first `screenful` wait. An old tablet takes a third of a second to draw them, and what the rep has pressed
+ * goes first.
+ */
 const breath = 100
 let drawings = 0
 

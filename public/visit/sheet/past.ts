@@ -10,7 +10,7 @@ const isFull = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
-/** How many columns show on a tablet if the rep wants only a few. */
+/** On a tablet, the rep can choose to see only this many columns of past calls. */
 const few = 3
 const columnClass = (i: number) => (i < few ? 'hist' : 'hist beyond')
 

@@ -59,7 +59,7 @@ function arrivalLine(line: Line): Markup | null {
   }
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
-  // Some may be in the warehouse, and some on the van.
+  // Some of the arrived units may be in the warehouse, and others on the van.
   const there = arrival.all.filter(one => !one.invoice_id && !whoHandsOver(one).rep)
   const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
   const whereItIs = !here

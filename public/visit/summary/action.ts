@@ -85,7 +85,10 @@ function labelOf(over: Short[]): Label {
 
 let SUM_OVER: Short[] = []
 
-/** Draws the button. `over`: the parts of which the van lacks too many; without it, those found last. */
+/**
+ * Writes onto the summary's main button what a press will do. `over`: the parts of which the van is short by more than the distributor allows; if it
+ * is left out, those given last.
+ */
 export function sumAction(over = SUM_OVER): void {
   SUM_OVER = over
   const order = sumLines().filter(line => line.ordered && !isAwaited(line))

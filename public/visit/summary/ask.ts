@@ -1,4 +1,4 @@
-// On the summary: asks the distributor for a part that no van carries, and changes or withdraws what still waits.
+// On the summary: asks the distributor for a part that no van carries, and changes or withdraws a request that isn't approved yet.
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy, usDayAt } from '../../session/index.ts'
 import { loadRequests } from '../requests/load.ts'

@@ -21,7 +21,7 @@ export const casesCell = (line: Line): string => {
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
-/** Buttons that set another quantity: the next whole case, or the same goods coming back. */
+/** Buttons that set another quantity: whole cases, or as many units coming back instead of going out. */
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
   const [qty, size] = [line.ordered ?? 0, orderedBy(line)]

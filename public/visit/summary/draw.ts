@@ -16,7 +16,7 @@ import { sumTotals } from './totals.ts'
 
 export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySelector(`[data-line="${i}"]`)
 
-/** OEM product goes out in whole cases, whatever the sheet or an older save says. Answers how many lines changed. */
+/** Rounds OEM lines to whole cases, whatever the sheet or an older save says. Answers how many lines have changed. */
 function roundCases(): number {
   let n = 0
   for (const i of page.READONLY || isThrowCall() ? [] : page.SUM) {
@@ -34,7 +34,7 @@ function roundCases(): number {
   return n
 }
 
-/** `isFresh`: the call's paper has just been read. */
+/** Draws the summary. `isFresh`: the call's paper has just been read, so it isn't read again. */
 export function renderSummary(isFresh = false): void {
   const rounded = roundCases()
   drawRows(

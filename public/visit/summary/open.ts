@@ -38,7 +38,7 @@ export const savedWords = (): string =>
     : 'Saved — it will show up when you build a load.'
 
 const nothingYet = 'Nothing is ordered yet — the summary is the order.'
-/** Clears that message when the rep goes on with the sheet: it may not be true any more. */
+/** Clears the message that nothing is ordered yet when the rep goes on with the sheet: it may not be true any more. */
 function clearOldMessage(): void {
   if ($('sheetMsg').textContent === nothingYet) tell('sheetMsg', '')
 }
@@ -53,15 +53,15 @@ async function untilTypingStops(since: number): Promise<void> {
 async function open(): Promise<void> {
   const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
-  // Since the call was opened, lines may have been signed on another device, which can't be changed here any more. Special orders may have arrived,
-  // which are billed now and not requested again.
+  // Since the call was opened, the store may have signed for lines on another device: they can't be changed any more. Special orders may have
+  // arrived: they are billed now, and not requested again.
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await untilTypingStops(askedAt)
   if (!isWanted()) return
   // If the rep has typed on the summary since, it isn't drawn again.
   if (isThere && isTyped()) return
   if (!sortOrder()) {
-    // The store may have turned down all of it on another device, so the sheet is drawn again.
+    // Nothing is ordered any more, for instance because the store has turned the goods down on another device. So the sheet is drawn again.
     redrawRows()
     totals()
     if (isThere) show('sheet')

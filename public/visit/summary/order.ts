@@ -17,7 +17,10 @@ export const sumLines = (): (Line & { due: number })[] =>
     return { ...line, ordered, due: isSpecial(line) ? units(owes(line).filter(one => !one.isAwaited)) : ordered }
   })
 
-/** Sorts the call's order into what is still to raise and what is on paper; a line may be both. Answers how many lines are ordered at all. */
+/**
+ * Sorts the ordered lines into those still to be billed or requested (`SUM`) and those on paper that the rep can't change any more (`PAPERLINES`). A
+ * line may be both. Answers how many lines are ordered.
+ */
 export function sortOrder(): number {
   const ordered = [...page.LINES.keys()].filter(i => page.LINES[i]!.ordered)
   assign(page, {

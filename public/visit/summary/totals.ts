@@ -1,4 +1,4 @@
-// What the order comes to, recounted after every change, and whether the van can carry it.
+// What the order comes to, computed again after every change, and whether the van holds enough for it.
 import { tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
@@ -50,7 +50,10 @@ export function sayBlock(...notes: string[]): void {
   $('sumBlock').hidden = !$('sumBlock').textContent
 }
 
-/** `rounded`: how many OEM lines were just rounded to whole cases. `isFresh`: the call's paper has just been read. */
+/**
+ * Adds up the summary. `rounded`: how many OEM lines were just rounded to whole cases. `isFresh`: the call's paper has just been read, so it isn't
+ * read again.
+ */
 export function sumTotals(rounded = 0, isFresh = false): void {
   const [sales, returns] = [
     sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),

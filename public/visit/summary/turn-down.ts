@@ -69,7 +69,7 @@ async function turnDownLine(line: Line): Promise<void> {
     turndown.status === 'approved'
       ? `Turned down — ${off} and the special order is closed.`
       : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`
-  // When its last line is at 0, the summary gives way to the sheet.
+  // When no line is left on the summary, the sheet shows instead.
   tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', lastMessage, 'ok')
 }
 

@@ -34,7 +34,7 @@ export function wireSummary(): void {
   wireOpening()
   whenChanged(['paper'], () => isShowing('sum') && sumAction())
   $('toSummary').addEventListener('click', () => void openSummary())
-  // Ctrl+Enter opens the summary: from a count, dozens of boxes lie before its button.
+  // Ctrl+Enter opens the summary. With the Tab key, the rep would have to pass dozens of boxes to reach its button.
   $('v-sheet').addEventListener('keydown', event => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()

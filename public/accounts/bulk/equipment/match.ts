@@ -7,9 +7,9 @@ export interface MatchedTab extends StoreTab {
   /** Whether the tab's name ends in a car maker's, such as GM. The review then marks the tab "OEM". */
   oem: boolean
   matched_on: 'name' | 'customer number' | null
-  /** The accounts that its machines go to. With several, each account gets all of them. */
+  /** The accounts that the tab's machines go to. With several, each account gets all of them. */
   to: string[]
-  /** All accounts that the tab may mean are in another territory. */
+  /** Whether all accounts that the tab may mean are in another territory. */
   elsewhere: boolean
   use: boolean
 }

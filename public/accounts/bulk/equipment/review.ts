@@ -97,7 +97,7 @@ const drawCount = () => {
   if (bulk.EQUIP) $('equipCount').textContent = importWords(bulk.EQUIP)
 }
 
-/** Called each time the review is drawn. */
+/** Listens for choices in the review of machines. Called each time this review is drawn, because its element is a new one then. */
 export function wireEquipment(): void {
   if (!bulk.EQUIP) return
   const host = $('equipReview')
@@ -147,7 +147,7 @@ async function onFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | 
   return isLive(found) ? new Map(found.data.map(machine => [machine.id, machine])) : (found.error?.message ?? NO_SIGNAL)
 }
 
-/** Answers why it failed, or null. */
+/** Writes machines. Returns why that failed, or null. */
 async function insert(rows: MachineRow[]): Promise<string | null> {
   const { error } = await client.from('rn_account_equipment').upsert(rows, { onConflict: 'id', ignoreDuplicates: true })
   if (error) return error.message
@@ -167,7 +167,7 @@ async function importEquipment(): Promise<void> {
     if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
     const all = machineRows(review, there)
     const missing = all.filter(({ id }) => !there.has(id))
-    // Machines that an earlier import has written. It may have broken off, or its page was closed.
+    // How many of the machines were on file before: an earlier import has written them, and then broke off or its page was closed.
     const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
     let done = all.length - missing.length - before
     for (const batch of batches(missing, 200)) {

@@ -37,7 +37,7 @@ export type MachineOnFile = Pick<
   'id' | 'account_id' | 'part_no' | 'serial_no' | 'placed_on' | 'removed_on'
 >
 
-/** `there`: the machines on file by their ids. */
+/** Makes a row for each chosen machine and each account that it goes to. `there`: the machines on file by their ids. */
 export function machineRows(review: EquipmentReview, there: Map<string, MachineOnFile>): MachineRow[] {
   const seenCount = new Map<string, number>()
   const nextId = (alike: string) => idFor(`${alike} ${seenCount.get(alike) ?? 0}`)

@@ -69,7 +69,7 @@ export function showColumn(column: Column): void {
 /** Ids of columns that were sent and not answered yet, by account, group and rate: another press sends the same column again. */
 const unansweredIds = new Map<string, string>()
 
-/** Answers the new column's id, or null. */
+/** Adds a column to a group, at a rate that no other column has. Returns the column's id, or null if that failed. */
 export async function addColumn(group: Counted): Promise<string | null> {
   const account = accountWith(spiff.FOR)
   if (!account) return null

@@ -10,7 +10,7 @@ import { drawReview, fillFromReview, showReview } from './review.ts'
 import { closeSplit, giveOut, openSplit, splitPot, typeShare, type PotName } from './split.ts'
 import { answerLine, unplacedSection } from './unplaced.ts'
 
-/** What a report puts above the grids, each while it has something to show. */
+/** The sections that a commission report adds above the grids. Each of them shows only while it has something to say. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
 const acts: Record<string, () => unknown> = {

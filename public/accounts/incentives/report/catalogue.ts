@@ -16,7 +16,7 @@ interface Written {
 export interface Catalogue {
   /** The car maker that pays for a line; null for the ordinary spiff. */
   brandOf: (line: Written) => string | null
-  /** Null where nothing fits, or several do. */
+  /** The product that a line of the report names; null if no product fits, or several do. */
   productOf: (line: Written) => Product | null
 }
 
@@ -27,7 +27,7 @@ function brandNamed(name: string): string | null {
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
 }
 
-/** `resolve` finds a product by its number with all signs, where several products differ only in these. */
+/** `resolve`: finds a product by its number as it is written. It decides where several products differ only in signs, such as dashes. */
 export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
   const holders = new Map<string, Set<Product>>()
   for (const product of products) {
@@ -35,7 +35,7 @@ export function catalogueOf(products: Product[], resolve: (part: string) => Prod
       if (key) holders.set(key, (holders.get(key) ?? new Set()).add(product))
     }
   }
-  /** The exact key first: a product's own number may begin with the prefix. */
+  /** The products that a part number may mean. Those with exactly this number come first, because a product's own number may begin with KX, too. */
   const fitting = (part: string) => {
     const key = partKey(part)
     const keys = [key, withoutPrefix(key), withoutZeros(key), withoutZeros(withoutPrefix(key))]

@@ -7,7 +7,10 @@ import type { Report } from './read.ts'
 const ADDS_WARNING =
   'Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.'
 
-/** Whether the report's counts are on the grid already, and not saved yet. It is found by its period, or by its file where it names none. */
+/**
+ * Whether the report's counts are on the grid already, and not saved yet. Reports are compared by their periods, or by their files if either report
+ * names no period.
+ */
 function isOnGrid({ file, period_start, period_end }: Report): boolean {
   const { REPORT } = spiff
   const [start, end] = [REPORT?.period_start, REPORT?.period_end]

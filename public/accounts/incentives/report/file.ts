@@ -19,10 +19,10 @@ async function tabsOf(file: File): Promise<Tab[] | null> {
   }
 }
 
-/** Of two files the one dropped last counts. */
+/** The number of the file that was dropped last. If it comes while an earlier one is still being read, the earlier one is not shown. */
 let lastRequest = 0
 
-/** A report belongs to the account on which it was dropped. */
+/** Reads a dropped report, and shows what it would do. If another account was opened meanwhile, nothing is shown. */
 export async function takeReport(file: File): Promise<void> {
   const request = ++lastRequest
   const { FOR } = spiff

@@ -11,7 +11,7 @@ export interface Payee extends Pot {
   name: string
   code: string
   lines: ReportLine[]
-  /** What the report itself says they earned. */
+  /** What the payee has earned, as the report itself says. */
   stated: number | null
   person: Employee | null
   /** Whether the person was found by a name that was remembered from an earlier report. */

@@ -111,7 +111,8 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(textIn)
     if (!type) continue
     const note = (written: string) => void unread.push(`row ${i + 2}: ${written}`)
-    // Without the code nobody can tell whose line this is, and without the name it would pass for a subtotal.
+    // Leaves out a line whose code or service name can't be read. Without the code nobody can tell whose line it is, and without the name it would
+    // pass for a subtotal.
     const lost = [row[3], row[5]].find(isBroken)
     if (lost) {
       note(writtenIn(lost))

@@ -81,7 +81,7 @@ export function splitEditor(payee: LoosePayee): Markup | false {
     </div></td></tr>`
 }
 
-/** Adds each share to what its person has already. */
+/** Gives out a payee's money as it was shared in the form: each person's share is added to what the report pays that person already. */
 export async function giveOut(): Promise<void> {
   const { SPLIT, DMS_LOOSE } = spiff
   if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()

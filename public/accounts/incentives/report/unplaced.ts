@@ -73,7 +73,7 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   // Another account shows by now. The new column shows when its own account is read again.
   if (spiff.FOR !== account.id) return
   if (!column) {
-    // The answer to another line has added the column meanwhile, and this line went into it, too.
+    // The column was added meanwhile for another line with the same product, and this line's count went into it, too.
     if (!spiff.DMS_UNPLACED.includes(line)) return
     await redraw('card')
     return tell('spiffMsg', why)

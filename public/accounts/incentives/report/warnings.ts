@@ -1,4 +1,4 @@
-// Warnings about a report, shown before its counts are taken. None of them prevents that.
+// Warnings about a commission report, shown before its counts are put into the grid. The report can be used in spite of them.
 import { money, norm, tidy, unreadWords } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
 import type { Check, Report, Sold } from './read.ts'

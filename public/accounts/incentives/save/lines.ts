@@ -27,7 +27,7 @@ export type NewLine = Omit<
   'run_id' | 'distributor_id' | 'account_id' | 'territory_id' | 'claim_week' | 'claimed_on' | 'list_week' | 'created_at'
 >
 
-/** A line for an amount without a count. `values` replace what is given here. */
+/** A payout line for an amount. `values` replace the defaults below, for instance the quantity 1 where something was counted. */
 const amountLine = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
   id: crypto.randomUUID(),
   employee_id: null,
@@ -73,7 +73,7 @@ function countLines(person: Payee, column: Column, group: Counted, { kept, more 
   ]
 }
 
-/** A share of the parts pot, or what a report pays somebody without a count. */
+/** The payout lines for a person's share of the parts pot, or for what a report pays somebody without a count. */
 function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
     pots.spiff !== 0 && amountLine(pots.spiff, { ...payeeFields(person), staff_group }),

@@ -24,7 +24,9 @@ import {
 import { takeWeek, textsOf, typeIn } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
-/** `moved`: somebody else has written the week since it was read, so that nothing was saved. `elsewhere`: what they took to another week. */
+/**
+ * `moved`: somebody else has written the week since it was read, so nothing was saved. `elsewhere`: the lines that they have moved to another week.
+ */
 type Saved = Week & { moved: boolean; elsewhere?: Line[] }
 
 const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
@@ -105,7 +107,7 @@ function sourceFields(): Partial<Run> {
     : {}
 }
 
-/** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
+/** Whether the card holds anything that is not saved. What was typed may have been changed back since. */
 const hasUnsaved = (): boolean => unsavedKeys().length > 0 || holdsReport()
 
 function forgetTyped(): void {
@@ -124,7 +126,7 @@ async function mergeTheirs(week: Week, elsewhere: Line[]): Promise<string> {
   const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
   const typed = unsavedKeys()
   const lefts = typed.filter(key => paid.has(key)).map(leftOf)
-  // If another week pays all that was typed in a box, the box shows 0, even where this week still pays something, too.
+  // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
   const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
   const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
   const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
@@ -213,7 +215,7 @@ async function saveWeek(): Promise<boolean> {
     say(html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${notSaved(unsavedKeys().length, 'here')}`)
     return false
   }
-  // Somebody may have gone on to another account in spite of the question.
+  // The card may show another account or week by now. Then its boxes and messages are left alone.
   if (!isOpen()) return true
   const doneWords = count
     ? `Saved ${counted(count, 'line')}.`

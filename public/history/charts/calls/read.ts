@@ -1,4 +1,4 @@
-// Every call on one dealer in a year: up to its last old runsheet from those, and after that from this system's own documents.
+// Reads every call on one dealer in a year. The old runsheets have the calls up to a day; later ones are known from this system's own documents.
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
 import { rnCompleted } from '../../../session/index.ts'

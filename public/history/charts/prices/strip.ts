@@ -199,7 +199,7 @@ async function write(failure: string, work: () => Promise<string | null>): Promi
   if (open === strip) tell('priceMsg', `${failure}: ${problem}`)
 }
 
-/** Puts the open strip back after the report was redrawn, as long as its price still shows. */
+/** After the report was redrawn: puts the open strip of boxes back under its price, if that price still shows. */
 function keepStrip(): void {
   let holder: Element | null = null
   whenChanged(['report'], () => {
@@ -214,7 +214,7 @@ function keepStrip(): void {
   })
 }
 
-/** Call it before the report is wired: `keepStrip` has to hear of a change before the report is redrawn. */
+/** To be called before `wireDrawing`: `keepStrip` has to hear of a change before the report is redrawn. */
 export function wirePrices(): void {
   keepStrip()
   // A press on a price is handled here first. Otherwise its row would get the press, and lead to the product.

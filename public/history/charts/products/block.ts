@@ -1,4 +1,4 @@
-// The cards on products: those that lead, their shares, and the list of all.
+// The cards on products: a ranking of those that sold most, the share of each, and the list of all.
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { segPlural, spanWords } from '../../figures.ts'
 import type { Report } from '../../report.ts'

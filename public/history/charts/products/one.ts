@@ -1,4 +1,4 @@
-// One product: at a dealer month by month, elsewhere by where it was sold.
+// The cards on one product: what one dealer sold of it, month by month, or else which territories or dealers sold it.
 import { withCommas } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { dMonths, inScope, isUnknown, monthsOf, spanWords, sumTo } from '../../figures.ts'
