@@ -14,7 +14,7 @@ import {
   type Row,
 } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, writes, type Gate, type Way } from './line.ts'
 
 const { site, open } = frame()
@@ -593,7 +593,7 @@ test.each(shared)('%s, saved by a colleague since it was opened, stays theirs wh
     const button = page.locator(form.save).and(page.locator(':enabled')).first()
     // The button disappears once nothing is left to save, perhaps at this very moment.
     if (await button.isVisible()) await button.click({ timeout: 2000 }).catch(() => {})
-    await page.waitForLoadState('networkidle')
+    await quiet(page)
   }
   // A box that saves when it is left shows the colleague's value by itself.
   else await settles(async () => (await read(page, form.box)).replace('.00', '')).toBe(form.theirs)

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -207,6 +207,6 @@ test('of two weeks the later one shows, however long the first takes', async () 
   )
   held.open()
   await late
-  await page.waitForLoadState('networkidle')
+  await quiet(page)
   expect([await words(page, '#sub'), await week(page)]).toEqual([expect.stringContaining('10/02/2026'), '2026-10-02'])
 })

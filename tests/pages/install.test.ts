@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { frame, type Device } from './frame.ts'
-import { settles, tablet } from './kit.ts'
+import { quiet, settles, tablet } from './kit.ts'
 
 const { site, device, open: openPage } = frame()
 
@@ -104,8 +104,7 @@ test('the package is offered only where it is served as one', async () => {
     })
     await page.reload()
     await settles(() => asked).toBe(1)
-    // This request is answered after the page's own one, so the page has its answer by now.
-    await page.evaluate(() => fetch('runsheet.apk', { method: 'HEAD' }).then(() => {}))
+    await quiet(page)
     await settles(() => page.locator('#apkRow').getAttribute('hidden')).toBe(shown ? null : '')
   }
 })

@@ -5,7 +5,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { built } from './built.ts'
 import { frame } from './frame.ts'
 import { jumps } from './jumps.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
 
@@ -339,7 +339,11 @@ async function phoneFaults(page: Page, presses: string[]): Promise<string[]> {
   return found
 }
 
-const calm = (page: Page) => page.waitForLoadState('networkidle')
+/** Waits until everything has come. Of one document the browser reports only the first calm, so after a press `quiet` has to look. */
+async function calm(page: Page): Promise<void> {
+  await page.waitForLoadState('networkidle')
+  await quiet(page)
+}
 
 /** Opens pages of the demonstration distributor as one of its people, or as `nobody`, who has not signed in. */
 export function demonstration() {

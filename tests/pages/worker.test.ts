@@ -62,6 +62,16 @@ async function versionsOf(page: Page, names: string[]): Promise<string[]> {
   return [...marks]
 }
 
+/** Whether the device has these files of a version. */
+const areKept = (page: Page, names: string[], dir: string) =>
+  page.evaluate(
+    async contents => {
+      const files = await caches.open('runsheet-shell-v3')
+      return (await Promise.all(contents.map(content => files.match(content)))).every(Boolean)
+    },
+    names.map(name => version(dir).files[name]!),
+  )
+
 describe('the application’s files', () => {
   afterEach(() => site.update(dist))
 
@@ -162,6 +172,8 @@ describe('the application’s files', () => {
         await page.goto('visit.html')
         return fetched.length
       }).toBe(9)
+      // The last of them may still be on their way.
+      await settles(() => areKept(page, fetched, dir)).toBe(true)
       expect(await marksOn(page)).toEqual([mark])
     }
     await site.files.cut()
