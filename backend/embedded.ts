@@ -23,7 +23,7 @@ export interface ThreadOptions {
 }
 
 interface Embedded {
-  /** What the driver needs to reach it. */
+  /** What the database driver needs to connect to the engine. */
   poolConfig: pg.PoolConfig
   dump: () => Promise<Blob>
   cancelStatement: () => void
@@ -210,7 +210,8 @@ export const movedTo = 'moved-to'
 
 function stopForMissing(folder: string): never {
   const note = join(movedFrom(folder), movedTo)
-  // The books are on a server now. If their folder were restored from a copy, there would be a second set of books.
+  // If this folder's database was moved to a server, nobody is told to restore the folder from a copy. There would be two databases, each with other
+  // work in it.
   if (existsSync(movedFrom(folder)))
     stopWith(
       `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +

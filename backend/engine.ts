@@ -43,7 +43,7 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   // Times are written in the session's time zone, so it is the same whatever the server is set to. JIT is switched off here, too, because a restored
   // database has lost its own setting for it.
   const options = '-c timezone=UTC -c jit=off'
-  // A connection runs what it has already planned five times as fast, so idle ones are kept for a while.
+  // Idle connections are kept for a while: each remembers how it has planned its statements, and runs those five times as fast.
   const keptAlive = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
   const open = new Set<Socket>()
   const stream = () => {
@@ -115,7 +115,8 @@ function poolOf(settings: pg.PoolConfig): pg.Pool {
   const pool = new pg.Pool(settings)
   // An idle connection that drops must not end the process; the next request opens another.
   pool.on('error', () => {})
-  // By itself the pool closes a connection whose query failed, and the embedded engine has no second one.
+  // Queries go through `borrow`, which keeps the connection if a query fails. By itself the pool would close it, and the embedded engine has no
+  // second one.
   const query = (text: string, values?: unknown[]) => borrow(pool, client => client.query(text, values))
   pool.query = query as typeof pool.query
   return pool

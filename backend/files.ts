@@ -33,7 +33,7 @@ interface Settings {
 
 const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
-/** What a version's folder holds never changes: another version has another folder. */
+/** Paths in a version's folder. What is there never changes, because each version has a folder of its own. */
 const versioned = /^[\da-f]{12}[/\\]/
 
 /** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
@@ -94,7 +94,7 @@ async function serve(
   const headers = {
     'content-type': types[extname(file)] ?? 'application/octet-stream',
     'cache-control': versioned.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
-    // Otherwise another site could show our pages in a frame, and trick people into pressing their buttons.
+    // Only our own pages may show a page in a frame. Otherwise another site could do that, and trick people into pressing our buttons.
     'content-security-policy': "frame-ancestors 'self'",
     vary: 'accept-encoding',
     ...(packed && { 'content-encoding': 'br' }),

@@ -1,7 +1,7 @@
 // Limits how much work runs at a time. Askers take turns, however much one of them asks, and work for somebody who has left is skipped.
 
 export interface Asker {
-  /** The login, or the address of somebody who has none yet. */
+  /** The id of the login that asks, or the network address if nobody is signed in. */
   who: string
   isLeft?: (() => boolean) | undefined
 }
@@ -15,7 +15,7 @@ interface Waiting {
 export interface Gate {
   /** Does the work once its turn has come. */
   run: <T>(asker: Asker, work: () => Promise<T>) => Promise<T>
-  /** How many wait, or how many of one asker. */
+  /** How many pieces of work wait: of everybody, or of one asker. */
   waiting: (who?: string) => number
   /** Fails all work that waits, for this reason. */
   clear: (why: unknown) => void

@@ -10,7 +10,7 @@ export interface Call {
   query: string
   headers: Record<string, string | undefined>
   body: Buffer
-  /** The address that asked, for limits. */
+  /** The network address that the request came from. Limits are counted by it. */
   from: string
   /** Whether the asker has gone, so that nobody gets the answer. */
   isLeft?: () => boolean

@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { stopWith } from './settings.ts'
 
 export interface Keys {
-  /** What browsers send along. It opens nothing by itself. */
+  /** The key that browsers send with their requests. By itself it gives no access. */
   publishable: string
   /** The key of the edge functions. Row rules don't apply to it. */
   secret: string

@@ -4,7 +4,7 @@ import { constants, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { stopWith } from './settings.ts'
 
-/** These systems lock a file while they open it. */
+/** The flag by which these systems lock a file as they open it. */
 const exclusiveFlag: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
 
 /** Takes the folder until this process ends, however that ends; false when another one has it. */

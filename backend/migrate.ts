@@ -1,4 +1,5 @@
-// Brings a database up to date: the platform once, then every migration that has not run yet.
+// Brings a database up to date. It runs `platform.sql`, which makes what the hosted service brings by itself, and then the migrations, each of them
+// once.
 import { createHash } from 'node:crypto'
 import { readFileSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'

@@ -1,4 +1,4 @@
-// `npm run move`: the books leave the embedded engine for the Postgres server in DATABASE_URL.
+// `npm run move`: copies all data from the embedded engine to the Postgres server in DATABASE_URL.
 import './node.ts'
 import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -92,7 +92,7 @@ async function move(): Promise<void> {
   if (rowCount) stopWith('The database in DATABASE_URL already has a distributor. Name an empty one.')
   await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
   await Promise.all([from.close(), to.close()])
-  // A start without DATABASE_URL must not go on with the old books.
+  // The old data folder gets another name. Otherwise a start without DATABASE_URL would go on with the old data.
   renameSync(dataDir, movedFrom(dataDir))
   const { host, pathname } = new URL(url)
   writeFileSync(join(movedFrom(dataDir), movedTo), host + pathname)
@@ -104,6 +104,6 @@ async function move(): Promise<void> {
 if (process.argv[1] === import.meta.filename)
   await move().catch((error: Error) => {
     console.error('said' in error || isOutage(error) ? error.message : error)
-    // Engines that are still open would keep the process running.
+    // The process has to be ended here, because engines that are still open would keep it running.
     process.exit(1)
   })

@@ -40,7 +40,7 @@ export function faultsIn(dir = migrationsDir): string[] {
   ]
 }
 
-/** Freezes all migrations that there are. */
+/** Notes the fingerprints of all migrations that there are. From then on, none of these may change. */
 export function release(version: string, dir = migrationsDir): void {
   const faults = faultsIn(dir)
   if (faults.length) throw new Error(faults.join('\n'))

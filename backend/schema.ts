@@ -25,7 +25,7 @@ const recordStatements = `
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
-/** Tables and types: each column, and each rule for several columns, may have come with a statement of its own. */
+/** Reads tables and types column by column, because each column may have come with a statement of its own. So may each rule for several columns. */
 const tables = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
@@ -71,7 +71,7 @@ const wholes = `
   where file is not null
   group by file, part order by part`
 
-/** What people who are signed in may do with something, if that differs from the usual. */
+/** What people who are signed in may do with a table, a view or a function, if that differs from what they usually may. */
 const rights = `
   select file, string_agg(may, ', ' order by may) as may
   from (

@@ -17,7 +17,7 @@ export interface BackendOptions {
   keys: Keys
   host?: string
   port?: number
-  /** The address that browsers reach it at, when that is not the server's own. */
+  /** The backend's address for browsers, if it isn't the server's own. */
   publicUrl?: string | undefined
   /** The folder that mails are written to. */
   mailDir?: string
@@ -38,7 +38,7 @@ type Service = [prefix: string, serve: Serve]
 
 /** The largest body that is taken. Pages send less than a tenth of that. */
 const largestBody = 4 * 2 ** 20
-/** The largest body without a login: signing in takes no more. */
+/** The largest body, in bytes, of a request without a login. Signing in needs no more. */
 const smallBody = 64 * 2 ** 10
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
@@ -111,9 +111,9 @@ function split(text: string, at: string): [string, string] {
   return i < 0 ? [text, ''] : [text.slice(0, i), text.slice(i + 1)]
 }
 
-/** How many large bodies a login may send at a time: as many as a browser does. */
+/** How many requests with large bodies a login may send at a time: as many as a browser sends. */
 const largeAtOnce = 6
-/** Large bodies on their way, by login. */
+/** The requests whose large bodies are still arriving, by login. */
 const underway = new Map<string, Set<IncomingMessage>>()
 
 /** Reads a body. It stays in memory until its end comes, which a sender can hold back: so only logins may send large ones, a few at a time. */
@@ -123,7 +123,7 @@ async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<
   if (!caller.sub || (!inPieces && Number(length) <= smallBody)) return read(request, largestBody)
   const theirs = underway.get(caller.sub) ?? new Set()
   underway.set(caller.sub, theirs.add(request))
-  // The oldest one is dropped: its connection may be dead, and the same work may be arriving again just now.
+  // If a login sends too many at a time, the oldest request is dropped: its connection may be dead, and the same work may be arriving again just now.
   if (theirs.size > largeAtOnce) [...theirs][0]!.destroy()
   try {
     return await read(request, largestBody)

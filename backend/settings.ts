@@ -56,7 +56,7 @@ function founderIn(address: string, name: string): Founder | null {
   return { email, distributor: distributor || stopWith(`${address} needs ${name} beside it: the distributor's name.`) }
 }
 
-/** Addresses and networks: `10.0.0.7, 172.16.0.0/12`. */
+/** Reads a setting that lists network addresses, such as `10.0.0.7, 172.16.0.0/12`. */
 function networksIn(name: string): BlockList {
   const list = new BlockList()
   for (const entry of env[name]?.split(',') ?? []) {

@@ -68,7 +68,7 @@ async function firstSteps(
 async function start(): Promise<() => Promise<void>> {
   const settings = readSettings()
   return bringUp(settings).catch((error: Error & { code?: string }) => {
-    // Some damage shows only when the database is read, and a full disk when something is written.
+    // A database that could be opened may still be damaged, which shows only when it is read. And a full disk shows only when something is written.
     const { code = '', message } = error
     const isOurs = !settings.databaseUrl
     if (code === 'ENOSPC' || (isOurs && /No space left/.test(message)))
@@ -98,7 +98,7 @@ async function bringUp({
   const known = existsSync(keyFile) ? keysIn(keyFile) : null
   const opened = databaseUrl ? openServer(databaseUrl) : openEngine({ dataDir: join(data, 'db'), known: !!known })
   const [engine] = await Promise.all([opened, build()])
-  // The keys are made after the database, so where there are keys, there has been a database.
+  // If there are no keys yet, they are made now. The database has been opened before, so a folder with keys has always had a database.
   const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)

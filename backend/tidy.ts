@@ -32,7 +32,7 @@ export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
     return rows[0]!.much
   }
 
-  /** Answers whether there was anything to do. */
+  /** Does one piece of the upkeep. Answers whether there was anything to do. */
   async function tidyPiece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)
@@ -49,7 +49,7 @@ export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
     const isCalm = pool.idleCount > 0 && Date.now() - askedAt > quietTime
     if (isCalm ? isTidy : Date.now() - lookedAt < logCheckEvery) return
     work = 'log'
-    // A piece that is broken off fails. The next quiet moment begins with it again.
+    // If a piece of the upkeep is broken off for somebody's request, it fails here. It is begun again in the next quiet moment.
     const left = await (isCalm ? tidyPiece() : cutLog(longLog)).catch(() => false)
     work = null
     if (isCalm) isTidy = !left

@@ -28,7 +28,7 @@ async function generate(): Promise<Map<string, string>> {
       ['gen', 'types', '--lang', 'typescript', '--db-url', address, '--schema', 'public'],
       { maxBuffer: 2 ** 26, env: { ...process.env, SUPABASE_TELEMETRY_DISABLED: '1', DO_NOT_TRACK: '1' } },
     )
-    // The tool talks before it begins, and writes a table's columns on one line.
+    // The tool prints messages before the types, and writes all columns of a table on one line.
     const types = stdout
       .slice(stdout.indexOf('export type Json'))
       .trim()

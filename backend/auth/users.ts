@@ -31,10 +31,10 @@ export const shownUser = (user: User) => ({
 })
 
 const label = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
-/** What browsers and the hosted service take for an address. */
+/** The mail addresses that browsers and the hosted service accept. */
 const address = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${label}(?:\\.${label})*$`)
 
-/** The address as it is stored, or null when it can't be one. */
+/** The mail address as it is stored, or null if `value` can't be one. */
 export function readEmail(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > 254) return null
   const email = value.trim().toLowerCase()
@@ -55,7 +55,7 @@ export interface Changes {
   confirmed?: boolean
 }
 
-/** Null when another login has the address. */
+/** Makes a login. Answers null if another login has the mail address. */
 export async function makeUser(
   pool: pg.Pool,
   id: string,
@@ -74,8 +74,8 @@ export async function makeUser(
 }
 
 /**
- * A new password ends every session but `kept`; links that were mailed before a change open nothing after it.
- * Null when another login has the address, undefined when there is no such login.
+ * Changes a login. A new password ends all of its sessions but `kept`, and any change ends the links that were mailed before. Answers null if another
+ * login has the mail address, and undefined if there is no such login.
  */
 export async function changeUser(
   pool: pg.Pool,

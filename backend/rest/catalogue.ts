@@ -21,9 +21,9 @@ export interface Link {
 export interface Routine {
   name: string
   takes: { name: string; type: string; needed: boolean }[]
-  /** Whether it only reads. */
+  /** Whether the function only reads. */
   reads: boolean
-  /** Nothing, one value, or rows with these columns. */
+  /** What the function answers: nothing, one value, or rows with these columns. */
   answers: 'nothing' | 'value' | string[]
 }
 

@@ -9,7 +9,7 @@ import { refusal, refuse } from './refusal.ts'
 import { run } from './run.ts'
 import { turns } from './turns.ts'
 
-/** Errors about something that a newer catalogue may have, or have no longer. */
+/** The codes of errors about names. The list of tables, columns and functions (`catalogue`) may be out of date then, so it is read again. */
 const aboutNames = new Set([
   '42703',
   '42883',

@@ -1,4 +1,4 @@
-// Reads what a request asks, from its address and headers into one plain record. Names are checked later, against the catalogue.
+// Reads what a request asks, from its address and headers, into one plain record. Whether the tables and columns in it exist is checked later.
 import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
@@ -19,10 +19,10 @@ export interface Range {
   offset: number
 }
 
-/** Columns of another relation, or the number of its rows. */
+/** What a request wants of a related table: some of its columns, or the number of its rows. */
 export interface Embedded extends Range {
   relation: string
-  /** The foreign key, or a column of it, where several join the two. */
+  /** If several foreign keys join the two tables: the name of the one that is meant, or its column. */
   hint: string | undefined
   inner: boolean
   columns: string[]
@@ -33,10 +33,10 @@ export interface Ask extends Range {
   embedded: Embedded[]
   /** The columns that the rows of an insert bring, where the client names them. */
   sent: string[] | null
-  /** The columns by which an upsert knows a row, where the client names them. */
+  /** If the client names them: the columns by which an upsert finds the row that is there already. */
   conflict: string[] | null
   duplicates: 'refuse' | 'merge' | 'ignore'
-  /** Whether a column that some rows lack takes its default there. */
+  /** Whether a column takes its default in the rows that lack it. */
   defaults: boolean
   /** Whether written rows come back. */
   returnsRows: boolean
@@ -101,7 +101,7 @@ export function withBody(call: Call): Call {
   return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(given))) }
 }
 
-/** Refuses a request with a part that means nothing to it. */
+/** Refuses a request whose address asks for anything that isn't in `parts`, such as an order. */
 export function refuseOtherParts(ask: Ask, ...parts: string[]): void {
   for (const part of ask.parts) if (!parts.includes(part)) badRequest(`"${part}" means nothing to this request.`)
 }
@@ -179,7 +179,7 @@ const wholeNumber = (key: string, value: string) =>
 
 const names = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
 
-/** `id,name,runs!inner(week_ending),lines(count),people!made_by(name)` */
+/** Reads the list of wanted columns, such as `id,name,runs!inner(week_ending),lines(count),people!made_by(name)`. */
 function readColumns(list: string, ask: Ask): void {
   const item = /([^,()!]+)(?:(?:!(?!inner[!(])([^,()!]+))?(!inner)?\(([^()]+)\))?(?:,(?!$)|$)/y
   ask.columns = []
@@ -193,14 +193,14 @@ function readColumns(list: string, ask: Ask): void {
   if (ask.embedded.length) ask.parts.add('embedded rows')
 }
 
-/** `name.desc.nullslast` */
+/** Reads one column of the wanted order, such as `name.desc.nullslast`. */
 function readOrder(text: string): Ask['order'][number] {
   const [, column, way = 'asc', nulls] =
     /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text) ?? badRequest(`The order "${text}" can't be read.`)
   return { column: column!, way: nulls ? `${way} nulls ${nulls}` : way }
 }
 
-/** `not.ilike.*oil*` */
+/** Reads a filter for a column, such as `not.ilike.*oil*`. */
 function readTest(column: string, text: string): Filter {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
@@ -234,7 +234,7 @@ function readList(column: string, text: string, from = 0): { values: string[]; e
 /** How deep groups may lie within each other: the database reads them by recursion. */
 const deepest = 50
 
-/** `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks count for nothing where a filter begins. */
+/** Reads a group of filters, such as `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks before a filter are skipped. */
 function readGroup(text: string): Condition[] {
   let at = 0
   function match(sign: RegExp): RegExpExecArray | null {

@@ -25,13 +25,14 @@ interface Wire {
   sync(): void
 }
 
-// Without `coalesce` a missing role would be the owner's. The last line fails with "undefined table" when `newest` has changed since the catalogue
-// was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one keeps a connection from others.
+// Without `coalesce`, a request without a role would have the rights of the database's owner. The last line fails with "undefined table" when
+// `newest` has changed since the catalogue was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one keeps
+// a connection from others.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
-/** Answers the statement's only row, or an empty one when it has none. If the caller has left before its turn, it isn't begun. */
+/** Runs a statement, and answers its only row, or an empty one if it has none. If the caller has left before the statement's turn, it isn't begun. */
 export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement, asker: Asker): Promise<Row> =>
   borrow(
     pool,

@@ -1,4 +1,4 @@
-// From what a request asks to the SQL that reads it. Names come from the catalogue, values are parameters.
+// Makes the SQL that reads what a request asks for. Names are taken from the list of tables and columns (`Catalogue`), and values are parameters.
 import type { Catalogue, Link } from './catalogue.ts'
 import { badRequest, noColumn, refuse } from './refusal.ts'
 import { maxRows, type Ask, type Condition, type Embedded, type Filter, type Range } from './request.ts'
@@ -57,7 +57,10 @@ function filterSql(source: Source, alias: string, { column: name, not, operator,
   return not ? `not (${holds})` : holds
 }
 
-/** The client may write `*` for `%`. Postgres matches each of them by recursion; the embedded one has little stack for it. */
+/**
+ * Reads a pattern, in which the client may write `*` for `%`. Many wildcards are refused: Postgres matches each of them by recursion, and the
+ * embedded one has little stack for it.
+ */
 function pattern(value: string): string {
   const parts = value.split(/[*%]/)
   return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')

@@ -38,7 +38,7 @@ const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximum
 
 export const dollars = (price: number): string => `$${cents.format(price)}`
 
-/** A price as its box holds it. */
+/** A price as the text of its box; empty if there is no price. */
 export const inBox = (price: number | null): string => (price === null ? '' : cents.format(price))
 
 /** The price, and what it pays advisors and technicians. */

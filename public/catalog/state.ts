@@ -31,7 +31,7 @@ export const page = {
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
-  /** What the form held at each save since `DETAIL_SAVED` that has failed or is under way: any of that may be on file, too. */
+  /** What the form held at saves that have failed or are still under way. Any of it may be on file in place of `DETAIL_SAVED`. */
   DETAIL_SENT: [] as Typed[],
   SAVING: null as Promise<boolean> | null,
   /** Whether Enter was pressed in the form, and the next product is being opened (`detail/walk.ts`). */

@@ -83,7 +83,7 @@ export function forecast(
     for (const [part, member] of members) {
       const price = inForce(listIds.get(name), productIds.get(part))
       plan[!price ? 'brandNew' : isUnchanged(memberAfter(member, price), price) ? 'unchanged' : 'changed'] += 1
-      // The corporate tab's price replaces the one on the list. So does a blank there, if it has an incentive beside it.
+      // A price on the tab "OEM Master" replaces the one on the list. So does a blank there, if it has an incentive beside it.
       const oem = parsed.withPricing ? parsed.oem.get(part) : undefined
       const isCorporate = oem && (oem.price !== null || typeof oem.incentive === 'number')
       const next = isCorporate ? oem.price : member.price

@@ -8,7 +8,7 @@ async function onlyLive<A extends ReadResult>(reading: Promise<A>): Promise<A> {
   return answer.error || isLive(answer) ? answer : { ...answer, error: { message: NO_SIGNAL } }
 }
 
-/** What a request answered, or its error thrown. */
+/** Answers a request's data, or throws its error. */
 export function dataOrThrow<T>({ data, error }: { data: T | null; error: { message: string } | null }): T {
   if (error) throw new Error(error.message)
   return data as T

@@ -4,7 +4,7 @@ import { assign } from '../theme/index.ts'
 import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './workbook/cells.ts'
 import type { Line, Tab } from './workbook/tabs.ts'
 
-/** What would be written of a person. */
+/** What the import would write about a person. */
 export interface Known {
   name: string
   account_number: string | null
@@ -22,7 +22,7 @@ export interface Paid {
   key: string
   name: string
   acct: string | null
-  /** The sheet's own spellings of where they work. */
+  /** The dealerships where the person works, as the sheet spells them. */
   dealers: string[]
   /** The day of their latest payment, and its place on the sheet: of two on one day the later row counts. */
   last: string

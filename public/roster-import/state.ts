@@ -22,7 +22,7 @@ export const page = {
   DEALERS: [] as Dealer[],
   /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */
   MAP: {} as Choices,
-  /** The rep's ticks and kinds, which every new plan takes over. */
+  /** Whom the rep has ticked, and what new people are added as, such as advisors. Every new plan takes this over. */
   KEEP: new Map() as Kept,
   PLAN: [] as Entry[],
 }

@@ -126,7 +126,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
   if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
-  // The page waits for these, too: some are drawn above the list, and would push it down later.
+  // The page also waits briefly for its other cards: some are drawn above the list, and would push it down later.
   const others = waitBriefly(Promise.all(otherReads.map(read => read())))
   if (!page.LOC) {
     draw(

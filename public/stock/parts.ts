@@ -10,11 +10,11 @@ interface Product {
   /** The catalogue's description of the part, or else its category. */
   name: string
   contains: string
-  /** The number that it is billed under. */
+  /** The number under which the part is billed. */
   bill: string
   caseQty: number | null
   oem: string | null
-  /** Whether it is a special order: no van carries it, and it comes only for a store that has asked for it. */
+  /** Whether the part comes as a special order: no van carries it, and it is ordered only for a store that has asked for it. */
   isSpecial: boolean
 }
 

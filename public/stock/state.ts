@@ -12,7 +12,7 @@ export interface OnHand {
   part_no: string
   on_hand: number
   last_moved: string | null
-  /** The quantity under each spelling that the ledger has. */
+  /** The ledger's quantity by each spelling of the part number. */
   seen: Record<string, number>
 }
 
@@ -25,9 +25,11 @@ export type CountMode = 'count' | 'transfer' | 'receive' | 'order'
 export interface CountRow {
   /** While a stock order is received: the id of its line. */
   id?: string
-  /** As the ledger spells it. */
+  /** The part number as the catalogue spells it; on a stock order, as the order has it. */
   part_no: string
-  /** What the ledger held when the sheet opened; of an order, what was asked for. */
+  /**
+   * What the ledger held when the sheet opened, or when a post was last refused because the stock had moved. On a stock order, the quantity ordered.
+   */
   expected: number
   /** The ledger's quantity under each spelling. It is sent along with a count, which is refused if the stock has moved since. */
   seen?: OnHand['seen']
@@ -46,7 +48,7 @@ export const page = {
   /** Whether reps may receive a load that the warehouse has not pulled. */
   REPS_PULL: true,
 
-  /** Sorted by billing number. */
+  /** The stock on hand, sorted by billing number. */
   HAND: [] as OnHand[],
   /** Why the last reading of `HAND` failed, if it did. The rows are then those of an earlier one. */
   UNREAD: '',

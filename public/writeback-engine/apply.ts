@@ -15,7 +15,7 @@ interface Extras {
 
 interface Applied {
   bytes: Uint8Array<ArrayBuffer>
-  /** Fill cells that keep their formulas, because other cells need these. */
+  /** Cells for fills (quantities that were put onto the shelf) that keep their formulas, because other cells need these. */
   keptFormulas: string[]
 }
 
@@ -30,10 +30,13 @@ type Figure = [column: number, value: number | null]
 
 interface Figures {
   row: number
-  /** What the error calls the row, where it is missing. */
+  /** What the error calls the row, if the sheet lacks it. */
   what: string
   figures: [reference: string, value: number][]
-  /** Whether a cell may keep a formula that others need. Then the sheet works out a fill by itself, but a count would be lost. */
+  /**
+   * Whether a cell may keep its formula if other cells need that. In a row of fills (quantities that were put onto the shelf), the formula works out
+   * the figure by itself. In a row of counts, the count would be lost.
+   */
   mayKeep: boolean
 }
 

@@ -5,8 +5,8 @@ export type { CellObject, WorkBook, WorkSheet }
 export type CellValue = CellObject['v'] | null
 
 /**
- * Reads a workbook with its formulas, also those that were saved without an answer, its sheets as rows of cells. What it throws says why
- * not, as the end of a sentence.
+ * Reads a workbook: the cells of each sheet, row by row, with their formulas, even those that were saved without an answer. The text of an error says
+ * why it can't be read, as the end of a sentence.
  */
 export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
 
@@ -16,7 +16,7 @@ export const cardSheets = ['Runsheet', 'Set Up Sheet', 'Info Sheet']
 export const cellAt = (sheet: WorkSheet | undefined, row: number, column: number): CellObject | undefined =>
   sheet?.['!data']?.[row - 1]?.[column - 1]
 
-/** Errors are no values: as numbers they would pass for parts and counts. */
+/** The value of a cell. A blank has none, and neither has an error such as #N/A: its number would pass for a part or a count. */
 export const valueAt = (sheet: WorkSheet | undefined, row: number, column: number): CellValue => {
   const cell = cellAt(sheet, row, column)
   return cell?.t === 'e' || cell?.v === '' ? undefined : cell?.v

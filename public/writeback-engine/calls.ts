@@ -17,7 +17,7 @@ export interface Call {
   we: string
   /** What messages call it: its date on the card, or its row if the date can't be read. */
   label: string
-  /** For a call whose date can't be read: whether it may be this visit. */
+  /** For a call on the card whose date can't be read: whether it may be the call `visit`. */
   mayBe?: (visit: Dated) => boolean
 }
 
@@ -61,7 +61,7 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
       continue
     }
     const before = calls.slice(0, i).map(dayOf).findLast(Boolean) ?? ''
-    // Below the next free row, what somebody has typed is no call yet.
+    // After the last call with a date, one without a date counts only above the first free row: what somebody has typed further down is no call yet.
     const after = calls.slice(i).map(dayOf).find(Boolean) ?? (row < grid.freeRows[0]! ? '9999' : '')
     if (!(week ? unread || isWrittenOn(sheet, row, grid) : after)) continue
     grid.calls.push({
@@ -74,7 +74,10 @@ export function noteCalls(calls: GridCall[], sheet: WorkSheet, grid: Grid): void
   }
 }
 
-/** The rows below the calls that are free for one, each with the row beneath it. In the template, that one has formulas that wait for the counts. */
+/**
+ * The rows below the calls that are free for new ones. A call takes two rows, and this answers the upper one of each pair. In the template, the lower
+ * one has formulas that wait for the counts.
+ */
 export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp: (row: number) => boolean): number[] {
   const { headers, slots, heads, dates, lastRow } = grid
   const last = lastRowOf(sheet)

@@ -35,7 +35,7 @@ interface Cell {
   start: number
   end: number
   reference: string
-  /** The whole attribute, ready for a new cell: ` s="3"`. Empty without one. */
+  /** The cell's style attribute, ready for a new cell: ` s="3"`. Empty if the cell has none. */
   style: string
   content: string
 }

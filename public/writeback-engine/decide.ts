@@ -7,7 +7,7 @@ import { isoToSerial } from './places.ts'
 import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, type Visit } from './plan.ts'
 
 export interface Rules {
-  /** A call up to so many days after one on the card is taken for the same call with another date. 0 switches that off. */
+  /** How many days after a call on the card another call may be, and still be taken for the same call with another date. 0 switches that off. */
   near: number
   canon?: KeyOf | null
 }
@@ -19,9 +19,9 @@ export interface Decision extends Plan {
   held: { v: Visit; beside: Call }[]
   /** What would go onto rows that a filter hides. */
   hidden: PlannedRow[]
-  /** Columns that waited for a part and get one. */
+  /** The card's columns that had no part yet, and now get a new one. */
   added: NewColumn[]
-  /** Whether no column is left for another new part. */
+  /** Whether the card has no free column left for a further new part. */
   isFull: boolean
 }
 
@@ -39,13 +39,14 @@ export function yearsOf(
 ): ((year: number) => boolean) | null {
   const [first, last] = [calls[0], calls.at(-1)]
   const years = new Set(visits.map(yearOf))
-  // A card without calls is for the year in its name. Without that it may be a new one, if all calls are of this year.
+  // A card without calls takes those of the year in its file's name. If the name has no year, the card takes all calls, but only if all are of this
+  // year. Otherwise nobody can tell.
   if (!first || !last)
     return named === null && visits.some(v => yearOf(v) !== thisYear) ? null : year => year === (named ?? year)
-  // The week tells the year: the first one of a year may have a call of the last year.
+  // The first call's week tells the year in which the card begins. Its date may be in the old year, if the week ends in the new one.
   const begun = Number((first.we || first.iso).slice(0, 4))
   const until = Number(last.iso.slice(0, 4))
-  // A year that is too far from the calls is none: it may be a number in the store's name.
+  // The year in the file's name counts only if it fits the calls. Otherwise it may be a number in the store's name.
   if (named !== null && named >= begun && named <= Math.max(until, ...years) + 1) return year => year === named
   const isLong = until > begun
   return year => year === begun || (isLong && year > begun)

@@ -10,14 +10,14 @@ const lastRow = 1_048_576
 
 /** A formula as it reads so many rows and columns further on; null where that can't be told for sure. */
 export function shifted(formula: string, rows: number, columns: number): string | null {
-  // Names of tables and other workbooks can't be moved for sure, nor can quotes that are written in another way.
+  // A formula can't be moved safely if it names a table or another workbook, or if its quotes are written as character codes.
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
   const moved = formula.replace(pieces, (piece, at: number) => {
     const next = formula[at + piece.length]
     const isWhole = /^\$?([A-Z]{1,3}|\d+)$/.test(piece) && (next === ':' || formula[at - 1] === ':')
     const [, toColumn = '', letters = '', toRow = '', digits = ''] =
       /^(\$?)([A-Z]{1,3})(\$?)([1-9]\d*)$/.exec(piece) ?? []
-    // Functions and sheets may have names like those of cells.
+    // The name of a function or a sheet may look like a cell's, such as `LOG10(`. It stays as it is.
     if (!letters || next === '(' || next === '!') {
       isSure &&= !isWhole
       return piece

@@ -22,11 +22,11 @@ export interface Heading {
 
 export interface Slot {
   col: number
-  /** The row of the Set Up Sheet that its heading reads. */
+  /** The row of the "Set Up Sheet" from which the column's heading takes its part number. */
   suRow: number
 }
 
-/** Where the dates of calls go, and the numbers of new parts. */
+/** Where a card has its part numbers (`heads`, a row) and the dates of its calls (`dates`, columns). */
 export interface Places {
   heads: number
   dates: DateColumns
@@ -58,7 +58,7 @@ const cellsOf = (sheet: WorkSheet): Cell[][] =>
 
 const readsSetUp = /set up sheet'?!\$?B\$?(\d+)/i
 
-/** The row of the Set Up Sheet that a heading reads; 0 for none. */
+/** The row of the "Set Up Sheet" that a heading's formula refers to; 0 if it refers to none. */
 const setUpRowOf = (sheet: WorkSheet, row: number, column: number) =>
   Number(readsSetUp.exec(cellAt(sheet, row, column)?.f ?? '')?.[1] ?? 0)
 
@@ -107,7 +107,7 @@ function readHeadings(
     const suRow = setUpRowOf(sheet, heads, col)
     const shown = valueAt(sheet, heads, col)
     const named = suRow ? valueAt(setUp, suRow, 2) : undefined
-    // Some programs save formulas without their answers.
+    // If a program has saved the heading's formula without its answer, the part number is taken from the "Set Up Sheet".
     const part = shown || (named ?? shown)
     if (part !== undefined) headers.push({ col, part: String(part) })
     if (suRow && !part && named === undefined && !cellAt(setUp, suRow, 2)?.f) slots.push({ col, suRow })

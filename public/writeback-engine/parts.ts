@@ -9,7 +9,7 @@ const chainPart = 'xl/calcChain.xml'
 
 const elements = (text: string, name: string) => text.match(new RegExp(`<${name}\\s[^>]*>`, 'g')) ?? []
 
-/** The entry that holds the sheet of this name. */
+/** The name of the file, inside the workbook's archive, that holds the sheet `sheetName`; null if there is none. */
 export async function sheetPart(bytes: Uint8Array<ArrayBuffer>, sheetName: string): Promise<string | null> {
   const archive = readZip(bytes)
   const [workbook, relations] = [await entryText(archive, workbookPart), await entryText(archive, relationsPart)]

@@ -28,7 +28,7 @@ interface PlannedCell {
   ordered: number | null
 }
 
-/** A call and the row of its counts; its fills are on the next row. */
+/** A call, and the row of the card where its counts go. Its fills, the quantities that were put onto the shelf, go onto the next row. */
 export interface PlannedRow {
   v: Visit
   row: number
@@ -104,7 +104,7 @@ export function fillsOf(
   sheet: WorkSheet,
   isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
-  /** The cells that the calls before this one have filled in. */
+  /** The cells that earlier calls of this list fill in. Another call of the same day has the same row, and must not write there again. */
   const taken = new Set<string>()
   return skipped.flatMap(({ v }): PlannedRow[] => {
     const rows = rowsOf.get(keyOnCard(existing, v)!) ?? []
@@ -120,7 +120,8 @@ export function fillsOf(
         missingParts.add(part)
         continue
       }
-      // There is only a fill, and its cell has to keep its formula. Nothing would be written, and every run would announce it again.
+      // A part that wasn't counted has only a quantity that was filled. If its cell has to keep its formula, the part is left out. Otherwise every
+      // run would announce a figure that is never written.
       if (counted === null && isNeeded(`${colLet(col)}${row + 1}`)) continue
       const isFilled = rows.some(each => isTyped(cellAt(sheet, each + 1, col)))
       const isCounted = rows.some(each => !isBlank(cellAt(sheet, each, col)))

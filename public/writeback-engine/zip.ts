@@ -3,7 +3,7 @@ import { crc32 } from '../session/index.ts'
 
 interface Entry {
   name: string
-  /** As it is stored: not every program writes names in UTF-8. */
+  /** The entry's name, byte for byte: not every program writes names in UTF-8. */
   nameBytes: Uint8Array
   flags: number
   method: number
@@ -13,7 +13,7 @@ interface Entry {
   csize: number
   usize: number
   extAttr: number
-  /** Where its packed bytes begin. */
+  /** Where the entry's packed bytes begin in the archive. */
   dataOff: number
 }
 
@@ -36,7 +36,7 @@ export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
   const view = new DataView(u8.buffer, u8.byteOffset, u8.byteLength)
   const two = (at: number) => view.getUint16(at, true)
   const four = (at: number) => view.getUint32(at, true)
-  // Only a comment may follow the directory's end.
+  // The end of the archive's directory is looked for from the last byte backwards. Only a comment, of 64 KB at most, may follow it.
   const farthest = Math.max(0, u8.length - 66_000)
   let end = u8.length - 22
   while (end >= farthest && four(end) !== SIG_EOCD) end--
@@ -79,7 +79,7 @@ export async function entryText({ u8, entries }: Archive, name: string): Promise
   if (method !== 0 && method !== deflated) throw new Error(`unsupported compression on ${name}`)
   const packed = u8.subarray(dataOff, dataOff + csize)
   const content = method === 0 ? packed : await through(packed, new DecompressionStream('deflate-raw'))
-  // If a damaged text were packed again, it would pass for a whole one.
+  // A damaged text is refused. Packed again, it would pass for a whole one.
   if (crc32(content) !== crc) throw new Error(`${name} is damaged`)
   return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content)
 }

@@ -47,7 +47,7 @@ function firstDay(today: string): string {
   return rnIsoOf(day)
 }
 
-/** The tabs and the way back carry the chosen territory. */
+/** Makes the tabs, and the link "Visits" above the page, open the chosen territory. */
 function leadBack(): void {
   const territory = boxOf('terr').value
   rnNav('visit.html', page.ME?.role, territory, page.ME?.territory_id)

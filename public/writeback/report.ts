@@ -11,7 +11,7 @@ export interface Outcome {
   adds: number
   filled: number
   held: number
-  /** The new workbook, where it comes back as a download. */
+  /** The new workbook, if the person has to download it; else null. */
   out: Uint8Array<ArrayBuffer> | null
 }
 
@@ -76,7 +76,7 @@ const pauseBetween = () => new Promise(done => setTimeout(done, 450))
 async function downloadAll(): Promise<void> {
   const outs = page.OUTS
   for (const button of buttons()) {
-    // Another run has put its own workbooks in their place.
+    // If another run has begun meanwhile, `page.OUTS` has its workbooks. The rest of the earlier ones isn't downloaded.
     if (page.OUTS !== outs) return
     downloadOne(button)
     await pauseBetween()

@@ -11,7 +11,7 @@ import { page } from './state.ts'
 export interface Card {
   name: string
   read: () => Promise<Uint8Array<ArrayBuffer>>
-  /** Puts the new workbook in the old one's place. Without it the card comes back as a download. */
+  /** Puts the new workbook in the old one's place. If this function is missing, the new workbook is offered as a download. */
   save?: (bytes: Uint8Array<ArrayBuffer>) => Promise<void>
 }
 

@@ -66,7 +66,7 @@ function drawDetail(): void {
   const box = document.activeElement
   if (!(box instanceof HTMLInputElement && $('form').contains(box))) return
   if (box.dataset.rnKeypad !== undefined) {
-    // The keypad takes note of a box's value when the box gets the focus.
+    // The box loses the focus and gets it again, because only then does the keypad take over the box's new value.
     box.blur()
     box.focus()
   }

@@ -80,7 +80,10 @@ export function drawPrices(): void {
   claimFigures()
 }
 
-/** Called before another product is drawn. Answers a function that then finds the box like the one with the cursor: same list, price in force. */
+/**
+ * Called before another product is drawn. Notes in which price box the cursor is, and answers a function that finds the new product's box for the
+ * same list: the one with the price in force.
+ */
 export function samePriceBox(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list

@@ -29,7 +29,10 @@ export async function save(): Promise<boolean> {
   }
 }
 
-/** Whether a figure box holds no number. A box that uses the page's keypad is a text box, which doesn't check that. */
+/**
+ * Whether a box for a figure holds something that isn't a number; blank is allowed. The browser doesn't check boxes with the page's keypad, because
+ * they are text boxes.
+ */
 const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
   validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
 

@@ -16,7 +16,7 @@ export async function selectProduct(id: string): Promise<void> {
     if (!page.WALKING) sayOfSave('')
     void changed('shown')
   }
-  // In one column, the form is below the whole list.
+  // On a narrow screen, the form is below the whole list, so the page scrolls to it.
   if (oneColumn.matches && !page.WALKING) $('detail').scrollIntoView()
   if (page.FORM_OF !== id || page.KIT === null) await openContents(id)
 }

@@ -54,7 +54,7 @@ export const columnsOf = (typed: Typed) => ({
   report_as: textOrNull(typed.report_as),
 })
 
-/** Lines without a part are dropped. */
+/** The kit's lines as rows for the database. Lines without a part are left out. */
 export const kitRows = (kit: KitLine[]) =>
   kit
     .map(({ id, part, qty }) => ({ id, component_part_no: exactPart(part), qty: Number(qty) > 0 ? Number(qty) : 1 }))

@@ -98,7 +98,7 @@ export function wireWalk(): void {
       if (key === 'Tab') holdKey(event, () => goToBox(shiftKey ? -1 : 1))
       if (key === ' ' && target.type === 'checkbox')
         holdKey(event, () => (document.activeElement as HTMLElement).click())
-      // The arrow keys would change a figure that has just been saved.
+      // Until the next product shows, the arrow keys do nothing: they would change a figure that has just been saved.
       if (key === 'ArrowUp' || key === 'ArrowDown') event.preventDefault()
     }
   })

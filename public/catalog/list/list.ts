@@ -36,7 +36,10 @@ function whyNone(): string {
   return 'The catalogue is empty. Import the master price sheet, or add products one by one.'
 }
 
-/** Without a price list chosen, only the words above the list change. */
+/**
+ * Called when the prices have changed. The list depends on them only while a price list is chosen. Otherwise only the words above it are written
+ * anew.
+ */
 const showPrices = (): void =>
   valueOf('listFilter') ? render() : sayCount(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()))
 
@@ -90,13 +93,13 @@ function keepSelInView(): void {
   const floor = Math.min(bottom, (visualViewport?.height ?? innerHeight) - keypad)
   const roof = top + $<HTMLTableElement>('list').tHead!.offsetHeight
   const height = row.bottom - row.top
-  // One more row below it shows which product Enter would open next.
+  // If there is room, the row below the selected one is shown, too: it is the product that Enter would open next.
   const ahead = floor - roof > 3 * height ? height : 0
   if (row.bottom + ahead > floor) box.scrollTop += row.bottom + ahead - floor
   else if (row.top < roof) box.scrollTop -= roof - row.top
 }
 
-/** What each heading orders by, as the column shows it. */
+/** What the list is sorted by, for each of its columns: the value that the column shows. */
 const columns: ((product: Product) => string | number | null)[] = [
   ({ bill_no, part_no }) => bill_no || part_no,
   ({ description }) => description,

@@ -26,8 +26,8 @@ export async function writeContents(
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
     }
     await replaceContents(onFile.kits, [...parents.values()], rows)
-    // The sheet's own words are written last. Once they are on file, the next import skips a kit with the same words, so its contents have to be
-    // there.
+    // The workbook's own words for a kit's contents are saved last. The next import skips a kit if these words are on file already, so its contents
+    // have to be there before them.
     for (const batch of batches(kitWords(parsed, distributor_id, onFile.same), 400))
       // oxlint-disable-next-line fieldhand/one-way -- an import: what the workbook says about kits
       dataOrThrow(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))

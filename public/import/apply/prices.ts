@@ -34,7 +34,9 @@ export async function writeMemberships(
   say(html`  ${bold(rows.length)} memberships${same}`, 'ok')
 }
 
-/** Writes the corporate prices onto every list on which the part has a row of this start date, also onto lists that the workbook lacks. */
+/**
+ * Writes the prices of the tab "OEM Master" onto every list on which the part has a row of this start date, also onto lists that the workbook lacks.
+ */
 export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<string, string>): Promise<void> {
   say('OEM pricing…')
   const parts = [...oem].flatMap(([part, { price, incentive }]) => {

@@ -23,7 +23,10 @@ export interface Columns {
   SHEET_HAS: Column[]
   /** The columns of `SHEET_HAS` that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
-  /** Whether kit contents are read at all: without a column of descriptions, nobody can tell them from a repeated description. */
+  /**
+   * Whether kit contents are written at all. If the workbook has no column of descriptions, nobody can tell real contents from a repeated
+   * description.
+   */
   judgesKits: boolean
 }
 
@@ -63,7 +66,7 @@ export function unchangedKits(
       const isUnread = product.contains_raw === undefined
       // A kit without contents has lost them to an import that broke off, and gets them again.
       const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
-      // Words that name no part are no reason to drop contents that somebody has put together.
+      // If the workbook's words for the contents name no part, the kit contents on file stay: somebody has put them together.
       const isUnclear = !!product.contains_raw && !product.is_kit && rows.length > 0
       return isUnread || isSaidAgain || isUnclear || product.contains_raw === containsOf(known, rows)
         ? [[known.part_no, rows]]
@@ -73,7 +76,7 @@ export function unchangedKits(
 }
 
 export interface Kept {
-  /** Blank cells that would have emptied something. */
+  /** How many values on file a blank cell of the workbook would have emptied. */
   values: number
   cases: { part: string; kept: number; sheet: number }[]
   shorts: { part: string; kept: string }[]
@@ -177,11 +180,12 @@ export function membershipRows(
 ): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended' | 'unpaid'> } {
   const { withPricing, priceFrom } = parsed
   const dated = isDated(parsed)
-  // Prices without a start date overwrite earlier ones without one, whatever has superseded these.
+  // A price without a start date is written over the earlier price without one, even if a dated price has replaced that since.
   const overwrites = withPricing && !dated
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
-  // `writeOemPrices` updates rows of this start date, so a corporate part needs such a row on every list.
+  // The parts with prices on the tab "OEM Master". Each gets a row of this start date on all its lists, even if nothing changes, because
+  // `writeOemPrices` only updates rows that exist.
   const corporate = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), named.get(part)].map(key => [key, prices] as const)),
   )
@@ -194,7 +198,7 @@ export function membershipRows(
       if (!price_list_id || !product_id) continue
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
       const oem = withPricing ? (corporate.get(upper(part)) ?? corporate.get(product_id)) : undefined
-      // Where the corporate price can't be read, the price in force stays. The sheet's own price doesn't take its place.
+      // If the price on the tab "OEM Master" can't be read, the price in force stays, and the list's own price doesn't replace it.
       const newMember = oem && oem.price === undefined ? { ...member, price: undefined } : member
       const afterImport = memberAfter(newMember, current)
       if (current && !oem && isUnchanged(afterImport, current)) {
@@ -202,7 +206,8 @@ export function membershipRows(
         continue
       }
       plan[current ? 'changed' : 'brandNew'] += 1
-      // A dated row is new and needs every column. One that is on file gets only what the workbook says.
+      // A price with a start date is a new row, so all its columns are written. Without a date, the row may be on file already, and gets only what
+      // the workbook says.
       const { advi, tech, price } = dated ? afterImport : newMember
       const master = price === null ? null : 'master'
       rows.push({

@@ -32,7 +32,7 @@ async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   const request = noteRequest(wrong ? null : file)
   if (wrong) return showProblem(wrong)
-  // Until this is read, "Apply" would write what was chosen before.
+  // Until the workbook is read, "Apply" would write what was chosen before.
   showImpossible('Reading…', 'busy')
   const found = await read(file, request)
   if (request !== lastRequest) return
@@ -105,7 +105,7 @@ async function pricePlan(
   products: (Spelled & { id: string })[],
 ): Promise<PricePlan | null> {
   const members = [...parsed.lists.values()].flatMap(list => [...list.values()])
-  // Without prices, it only tells which incentives would end.
+  // If no prices are imported, the plan only tells which incentives would end.
   if (!members.some(({ advi, tech }) => parsed.withPricing || advi === null || tech === null)) return null
   const day = parsed.withPricing ? parsed.priceFrom : rnToday()
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }

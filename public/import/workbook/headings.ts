@@ -70,7 +70,8 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const named = new Set(texts.map(kindOf))
   const isRenamed = current.some((before, i) => figures.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
-  // Whether a column is in another place now. Where a tab has prices of two years and this table lacks one of them, the other has not moved.
+  // Whether a heading of the first table is over another column in this table. Prices of two years count as one kind of heading: if this table lacks
+  // one of them, the other has not moved.
   const isMoved = (heading: string) =>
     !!keyOf(heading) &&
     texts.some((text, i) => kindOf(text) === kindOf(heading) && kindOf(first[i]!) !== kindOf(heading))
@@ -103,7 +104,7 @@ function isCloser(heading: string, before: string, day: string): boolean {
   return month > other ? month <= now : month < other && other > now
 }
 
-/** `priceFrom`: the day from which prices count; null without them. */
+/** Finds what each column holds. `priceFrom`: the day from which prices count; null if no prices are read. */
 export function columnsOf(headings: string[], priceFrom: string | null): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined

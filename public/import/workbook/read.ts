@@ -57,11 +57,11 @@ interface OemPrice {
 }
 
 export interface Parsed {
-  /** By part number, in the order they first appear; the first row of a part describes it. */
+  /** The products by part number, in the order in which the workbook first names them. The first row of a part describes it. */
   products: Map<string, Product>
-  /** By list name, each list's members by part number. */
+  /** The price lists by name, each with its products by part number. */
   lists: Map<string, Map<string, Member>>
-  /** Corporate prices by part number. */
+  /** The prices on the tab "OEM Master", by part number. They count on all lists. */
   oem: Map<string, OemPrice>
   notes: {
     /** Cells that nobody can read, by tab and row. */
@@ -70,24 +70,24 @@ export interface Parsed {
     prices: Map<string, NonNullable<Columns['price']>>
     /** Sentences about a tab's later tables: which unknown headings they have, and which headings of the first table they lack. */
     renamed: Set<string>
-    /** Parts that are the manufacturer's on file, and that the tab of corporate prices lacks. */
+    /** Parts that the manufacturer bills according to the catalogue, and that the workbook has, but not on its tab "OEM Master". */
     untagged: string[]
-    /** Part numbers repeated within a tab. */
+    /** How often a part number was repeated within a tab. */
     dupes: number
     /** Part numbers that a spreadsheet turned into dates, by tab. */
     dates: { tab: string; date: Date }[]
-    /** Products whose contents name no part. */
+    /** How many products have contents that name no part. */
     notKits: number
     skipped: string[]
     history: string[]
     matrix: string[]
-    /** Which column a matrix tab's prices come from. */
+    /** Which column the prices of a matrix come from, by tab. A matrix is a tab that is priced for one group of dealers. */
     priceRule: Map<string, string>
     /** Part numbers as written, and what they were read as. */
     folded: Map<string, string>
     /** New part numbers that differ from some on file only by leading zeros, each with the parts that it may mean. */
     twins: Map<string, Spelled[]>
-    /** Parts of a matrix that the catalogue lacks. */
+    /** Part numbers of a matrix (a tab that is priced for one group of dealers) that the catalogue lacks. */
     newParts: Set<string>
   }
   withPricing: boolean
@@ -210,7 +210,7 @@ function readOem(
     const read = readerOf(tab, i, notes)
     if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
     const part = row[0] instanceof Date ? null : read.text(row[0])
-    // The headings may be among these rows, below a title.
+    // The row of headings may be among these rows, below a title. It is left out, and so are totals.
     if (part && part !== headings[0] && !isTotal(part))
       oem.set(partOf(part), {
         price: usual?.price?.read ? memberOf(row, usual, read).price : read.price(row[price]),
@@ -263,7 +263,8 @@ function readList(
     if (date && !written) notes.dates.push({ tab: tab.name, date })
     else if (!written) cells.forEach(read.text)
     if (['', '0', '.'].includes(written) || isTotal(written) || isPartHeading(written)) continue
-    // A matrix has headings and empty places among its parts.
+    // On a matrix, a tab that is priced for one group of dealers, headings and empty places are among the part numbers. They are told by having no
+    // digit.
     if (isMatrix && !/\d/.test(written)) continue
     // A list has remarks among its parts, alone in their row: "Prices valid until 12/31".
     if ((isRemark(written) || /\p{L}{4}.*\s|\s.*\p{L}{4}/u.test(written)) && row.filter(writtenIn).length === 1) {
@@ -300,7 +301,7 @@ function productOf(part_no: string, row: Cell[], columns: Columns, read: Reader)
   const description = text('description')
   const contains = text('contains')
   const isRepeat = !!contains && contains.toLowerCase() === description?.toLowerCase()
-  // Where the description can't be read, the contents may only repeat it.
+  // If the description can't be read, nobody knows whether the contents only repeat it. Then the contents on file stay.
   const isUnclear = description === undefined && columns.at.has('description')
   const contains_raw = isRepeat ? null : isUnclear ? undefined : contains
   const components = parseContains(contains_raw ?? null, description ?? null, part_no)

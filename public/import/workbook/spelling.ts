@@ -11,7 +11,7 @@ export interface Spelled {
   oem?: string | null
 }
 
-/** What a matrix's part number is read as, and whether the catalogue lacks it. */
+/** Finds the catalogue's part for a number on a matrix, a tab that is priced for one group of dealers. `isNew`: the catalogue lacks it. */
 export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string; isNew: boolean } {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   const numbers = new Map<string, string | null>()

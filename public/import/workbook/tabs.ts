@@ -10,12 +10,12 @@ export interface Sheet {
 }
 
 export interface Tab {
-  /** Its name as the workbook spells it. */
+  /** The tab's name as the workbook spells it. */
   raw: string
   /** The price list's name. */
   name: string
   kind: 'off' | 'history' | 'oem' | 'skipped' | 'overview' | 'matrix' | 'list'
-  /** How many parts were read from it. */
+  /** How many parts were read from the tab. */
   n: number
   /** The tab's own name, where the list on file is spelled otherwise. */
   typed: string | null
@@ -63,8 +63,9 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
- * Repeats what merged cells say. A cell that is merged over several parts holds for each of them. A heading that is merged over several columns gets
- * "…" in the others, because a blank heading means descriptions. Only beside the part numbers it stays blank, if no heading names the descriptions.
+ * Repeats the text of merged cells: one that is merged over the rows of several parts holds for each of them. A heading that is merged over several
+ * columns gets "…" over the further ones, because a blank heading would mean descriptions. If no heading names the descriptions, the column beside
+ * the part numbers stays blank.
  */
 export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)
@@ -95,7 +96,7 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
       const name = listOf(own, listsOnFile) ?? own
       const { headings, from } = headingsOf(rows)
       const kind = kindOf(raw, name, headings, off, year)
-      // Corporate prices begin in the second row, wherever the headings are.
+      // On the tab "OEM Master", the prices begin in the second row, wherever the headings are.
       const first = kind === 'oem' ? 1 : from
       const width = kind === 'oem' ? headings.length : widthOf(headings)
       const below = rows.slice(first)

@@ -5,9 +5,9 @@ import { plain } from '../workbook/cells.ts'
 
 export interface Dealer {
   key: string
-  /** Its first spelling on the sheet. */
+  /** The dealership's name as the sheet first spells it. */
   label: string
-  /** How many people were paid there. */
+  /** How many people of the dealership were paid. */
   n: number
 }
 

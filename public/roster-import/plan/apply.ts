@@ -9,7 +9,7 @@ import type { Entry } from './plan.ts'
 import { ticked } from './table.ts'
 
 interface Written {
-  /** The ids of those who were sent to be added. */
+  /** The ids of the people who were sent to the database to be added. */
   added: string[]
   filled: number
   refused: number

@@ -17,7 +17,7 @@ export type Person = Pick<
   'id' | 'account_id' | 'name' | 'kind' | 'sort' | 'source' | 'retired_at' | Blank
 >
 
-/** What may be filled in, with its name. */
+/** The fields of a person that may be filled in from the bank's sheet, each with the word that the page has for it. */
 export const BLANKS = {
   account_number: 'payout account',
   email: 'email',
@@ -44,12 +44,12 @@ export interface Entry {
   key: string
   account: string
   person: Paid
-  /** The person as they are on the account already. */
+  /** The person on file, if the account has them already; else null. */
   row: Person | null
   act: Act
   fills: Fills
   on: boolean
-  /** What somebody new is added as. */
+  /** What somebody new is added as: an advisor, a technician, or a person of the parts counter. */
   kind: Kind
 }
 

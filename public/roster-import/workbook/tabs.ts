@@ -25,9 +25,9 @@ export type Line = Partial<Record<Field, Cell>>
 
 export interface Tab {
   name: string
-  /** Null where there is nothing to read. */
+  /** What the tab lists: payments, or how to reach people. Null if nothing on it is read. */
   kind: 'payments' | 'contact' | null
-  /** In the order of their columns. */
+  /** The fields that are read from the tab, in the order of its columns. */
   fields: Field[]
   /** Headings of social security and tax numbers, whose columns are left unread. */
   skipped: string[]

@@ -90,7 +90,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
 }
 
 export function exitCount(): void {
-  // The stock order may have been received on another device while its sheet was open.
+  // The stock order may have been received on another device while its sheet was open, so the list of waiting orders is read again.
   if (page.ORDER_DOC) void changed('waiting')
   assign(page, { ROWS: [], ORDER_DOC: null })
   show('hand')

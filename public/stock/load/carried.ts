@@ -8,9 +8,9 @@ import { page } from '../state.ts'
 
 export interface CarriedOrders {
   calls: number
-  /** By the parts' keys: who has ordered how many. */
+  /** Who has ordered how many of each part, by the parts' keys. */
   parts: Map<string, string>
-  /** Why some of it could not be read. */
+  /** Why some of these orders could not be read; null if all were. */
   unread: string | null
 }
 
@@ -20,7 +20,8 @@ export const readStores = () =>
 const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
 export async function readCarriedOrders(): Promise<CarriedOrders> {
-  // Calls with such orders are few, so those of all territories are read. Then only those at this territory's stores are kept.
+  // The rep brings the orders of few calls in person, so such calls are read for all territories. Then only those at this territory's stores are
+  // kept.
   const [stores, all] = await Promise.all([
     readStores(),
     rnFetchAll(() =>

@@ -1,4 +1,5 @@
-// Whole cases on a load: how many cases a quantity makes, and the arrows to one more or less. Proposed quantities are rounded up.
+// Whole cases on a load: how many cases a quantity makes, and the arrows to one more or less. Proposed quantities are rounded up to whole cases, but
+// half a case or less is proposed as single units, except of OEM parts.
 import { roundToCase } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { toThousandth } from '../figures.ts'
@@ -35,7 +36,7 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
   return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
 }
 
-/** Rounds up to whole cases, unless half a case or less is needed: that is loaded as single units. */
+/** Rounds up to whole cases. If half a case or less is needed, rounds up to single units instead. */
 const halfCaseUp = (qty: number, size: number | null): number =>
   size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty)
 

@@ -23,7 +23,7 @@ const noteOf = (n: number) => `${n} lines requested`
 async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | null> {
   const { id: location_id, distributor_id } = page.LOC!
   const warehouse = await readWarehouse()
-  // A ticket that doesn't name the warehouse would never take anything off the warehouse's stock.
+  // If the warehouse can't be read, no ticket is made: without the warehouse's name on it, its goods would never be taken off the warehouse's stock.
   if (warehouse.error) return warehouse.error.message
   const made = await client
     .from('rn_stock_docs')
@@ -216,7 +216,10 @@ async function readAddedSpecials({ id, linesShown }: Load): Promise<LoadLine[] |
   return joined.map(line => lineOf(line, false))
 }
 
-/** Whether an empty ticket is worth saving, because the database may put special orders on it. Drivers bring some of them, so only a save tells. */
+/**
+ * Whether an empty ticket is worth saving, because special orders wait that the database may put on it. Drivers bring some of them, so only a save
+ * tells whether any go onto the ticket.
+ */
 async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
   if (isSaved) return false
   // An earlier press may have created this very ticket, with special orders on it.
@@ -229,7 +232,7 @@ async function maySpecialsWait({ id, isSaved }: Load): Promise<boolean> {
     .is('refused_at', null)
     .is('van_id', null)
     .is('loaded_at', null)
-  // Null: the number could not be read, so there may be some.
+  // `null`: the number of special orders could not be read, so there may be some.
   return count !== 0
 }
 

@@ -101,7 +101,7 @@ function outcome(
 
 let lastRequest = 0
 
-/** Changes the ticket in one go, once everything is known: somebody may be typing in it. */
+/** Puts suggested lines onto the ticket, all in one go after everything was read: somebody may be typing in the ticket. */
 export async function suggestLoad(): Promise<void> {
   const [request, load] = [++lastRequest, page.LOAD]
   const button = $<HTMLButtonElement>('loadSuggest')

@@ -7,7 +7,7 @@ export interface Load {
   id: string
   /** Whether the ticket is on file. */
   isSaved: boolean
-  /** Whether lines were saved on it. Lines that are saved later are marked as additions (`added_at`). */
+  /** Whether the ticket has saved lines already. Lines that are saved later are marked as additions (`added_at`). */
   isFilled: boolean
   /** `build` while parts are requested, `receive` while the rep counts what came. */
   mode: 'build' | 'receive'

@@ -139,7 +139,7 @@ async function postOrderReceive(): Promise<void> {
     return answer
   })
   if (answer.error) {
-    // Somebody else may have received the order first.
+    // Somebody else may have received the order first, so the list of waiting orders is read again.
     void changed('waiting')
     return say(whyNot('Failed', answer))
   }

@@ -25,7 +25,8 @@ function takeTyped({ target }: Event): void {
 
 async function openRider(id: string): Promise<void> {
   await openDrop(id, 'sheetMsg')
-  // If the load's sheet is still showing, the delivery could not be opened: it may not go out with this load any more.
+  // If the load's sheet is still showing, the delivery could not be opened. Perhaps it no longer goes out with this load, so the load's deliveries
+  // are read again.
   if (isShowing('sheet')) await readRiders(page.DOC!.id)
 }
 

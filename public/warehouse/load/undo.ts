@@ -10,7 +10,7 @@ import { say } from './writing.ts'
 /** The load whose verification this page was opened to take back. */
 let toUndo: string | null = null
 
-/** Checks the link before anything is read: on a slow connection it would run out meanwhile. */
+/** Checks the Undo link before the page reads anything: on a slow connection, the link would run out while the page reads. */
 export function wireUndo(): void {
   const [id, token] = [rnParam('unverify'), rnParam('undo')]
   if (!id) return

@@ -1,4 +1,4 @@
-// Loads to pull: those still to be worked in plain sight, the others folded away by the day they were done.
+// The list of loads to pull. Finished loads are folded away by day, week or month.
 import { tidy } from '../../session/index.ts'
 import { $, counted, draw, html, withAnd, type Markup } from '../../theme/index.ts'
 import { foldedRows, wireGroups } from '../folds.ts'

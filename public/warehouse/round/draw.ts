@@ -1,4 +1,4 @@
-// The driver's round: what is still to go in plain sight, what was delivered folded away by its day.
+// The driver's round: the deliveries that still have to go out. Those that were made are folded away by day, week or month.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'

@@ -84,8 +84,8 @@ export const figuresOn =
   }
 
 /**
- * Reads numbers and words that name something. One that the spreadsheet has turned into a date, or that has lost some of its digits, is noted and
- * counts as a blank.
+ * Reads cells that name something, such as a part or a person. If the spreadsheet has turned the name into a date, or has cut off digits, the cell is
+ * noted in `unread` and counts as a blank.
  */
 export const namesOn =
   (rows: Rows, tab: string, unread: string[]) =>

@@ -53,7 +53,8 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
 
   const ending = headed(/^(week|w\s*\/\s*e)/i)
   const weeks = (column: number) => below.filter(row => serialIn(row[column - 1])).length
-  // The second column goes first, where the template has the weeks. The calls' own dates may be whole, too, and there may be more of them.
+  // If no heading names the weeks, the second column is tried first, where the template has them. Another column may hold even more whole dates:
+  // those of the calls.
   const week = ending ?? (weeks(2) ? 2 : columnWithMost(2, weeks))
 
   const dated = (from: number) =>
@@ -88,13 +89,13 @@ export function layoutOf(rows: Rows, partAt: PartAt): GridLayout | null {
 }
 
 export interface GridCall {
-  /** The row of its counts. */
+  /** The row of the call's counts. */
   row: number
-  /** The row of its fills, which were put onto the shelf: usually the next one, and null where that row is gone. */
+  /** The row of the call's fills, the quantities that were put onto the shelf: usually the row below the counts, and null if that row is gone. */
   fills: number | null
   date: string | null
   week: string | null
-  /** The words in the place of its date, when they can't be read as one. */
+  /** What is written in place of the call's date, if it can't be read as a date. */
   unread: string
 }
 
@@ -112,7 +113,7 @@ const isSumAlone = (words: string): boolean => words.split(/\s+/).length < 5 && 
 
 const placesOf = ({ week, month, day, year }: DateColumns) => [week, month, day, year].map(column => column - 1)
 
-/** Tells whether a row adds up other rows. Sums are among the calls and below them, and may have a date: the last one that they include. */
+/** Tells whether a row adds up other rows. Such sums are among the calls and below them, and may have the date of the last call that they include. */
 export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: number) => boolean) => {
   const places = placesOf(dates)
   return number => {
@@ -140,12 +141,15 @@ function isDateLike([week, ...parts]: string[]): boolean {
     // Somebody mistyped a date, such as 13 45 26. Averages may look like that, but have a figure for the week, too.
     (!week && /^\d\d? \d\d? (20)?\d\d$/.test(parts.join(' '))) ||
     words.some(word => /^\d+[-/.]\d+([-/.]\d+)?$/.test(word)) ||
-    // A formula without its result may stand for a date. Other errors may be averages, which are below the calls.
+    // A formula that was saved without its result may stand for a date. Other errors don't count: they may be averages, which are below the calls.
     words.includes(UNANSWERED)
   )
 }
 
-/** Whether somebody has counted on a row. A row that waits for its call may hold zeros or the stock levels, and a long sheet repeats its headings. */
+/**
+ * Whether somebody has counted on a row. Zeros and stock levels don't count, because a row that waits for its call may have them, too. Nor do
+ * headings, which a long sheet repeats.
+ */
 const countedOn =
   (rows: Rows, { heads, columns }: GridLayout) =>
   (row: number): boolean =>
@@ -190,7 +194,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const isSummed = (row: number) => addsUp(row) || (row > last && isLabelled(row))
 
   const fillsOf = (row: number): number | null => {
-    // The date may be on both rows of a call.
+    // If a row below the counts has the same date, it still belongs to this call: the date may be on both rows.
     const isSame = (other: number, what: 'date' | 'week') =>
       [null, days[row - 1]![what]].includes(days[other - 1]![what])
     const isOther = (other: number) => isDated(other) && !(isSame(other, 'date') && isSame(other, 'week'))
@@ -199,7 +203,8 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     // Somebody may have inserted a row or two between the counts and the fills.
     const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
-    // The row may also hold the counts of another call, which has no date. That call would have its own fills on the next row.
+    // The row that was found (`lined`) may also hold the counts of another call, one without a date. That call would have fills of its own on the
+    // next row.
     const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
@@ -233,7 +238,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
       calls.push({ row, fills, date, week, unread })
       row = fills ?? row
     } else if (row > last && (isCounted(row) || isFigure(rows[row - 1]![dates.week - 1]))) {
-      // Below the calls, the sums begin.
+      // The search ends at the first sum below the last call.
       break
     }
   }

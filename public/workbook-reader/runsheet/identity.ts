@@ -14,7 +14,7 @@ const copyWords = /^copy of\s+|([\s_-]*(20\d\d|\(\d\d?\))|[\s_-]+(copy( \d)?|old
 /** The store's name as a file's name has it, or what a tab is called: without the ending, the year, and what is added to a copy. */
 export const stemOf = (name: string): string => withoutEnding(name).replace(copyWords, '').trim()
 
-/** The year that a name says last; null without one. */
+/** The last year that the name of a file or a tab has in it; null if it has none. */
 export function yearOf(name: string): number | null {
   const year = withoutEnding(name)
     .match(/(?<!\d)20\d\d(?!\d)/g)
@@ -30,9 +30,9 @@ export const byYear =
 
 /** How old a workbook is. */
 export interface Age {
-  /** 0 where nothing says it: any other is newer. */
+  /** The year that the workbook is for; 0 if nothing tells it. Then any workbook with a year counts as newer. */
   year: number
-  /** The day of its newest call; empty without any. */
+  /** The day of the workbook's newest call; empty if it has no calls. */
   last: string
 }
 
@@ -69,7 +69,7 @@ export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] 
     (norm(stemOf(name)).match(/[\p{L}\d]+/gu) ?? []).filter(word => !/^20\d\d$/.test(word))
   const isWhen = (word: string) => word === 'runsheet' || /\d/.test(word) || monthOf(word) > 0
   const found = SheetNames.filter(name => wordsOf(name).includes('runsheet') && wordsOf(name).every(isWhen))
-  // Where all of them have a number, each belongs to another store of a chain.
+  // If all these tabs have a number in their names, each belongs to another store of a chain, and the workbook isn't read as that of one store.
   return found.every(name => wordsOf(name).some(word => /^\d+$/.test(word))) ? [] : found
 }
 

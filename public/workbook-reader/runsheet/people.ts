@@ -40,12 +40,12 @@ const advisors = /^(service\s*writer|advisor)$/i
 
 /** A heading and the people under it, up to the next one. */
 interface Block {
-  /** Rows as the sheet counts them. */
+  /** The row of the heading above the people, and the last row that may have a person under it. */
   heads: number
   last: number
   kind: SpiffPerson['kind']
   name: number
-  /** 0 where there is no such column. */
+  /** The columns of payout accounts and of addresses; 0 for a column that is missing. */
   payout: number
   address: number
 }
@@ -97,7 +97,7 @@ export function splitEmployeeId(text: string): { name: string; employee_id: stri
   return name === undefined ? { name: text.trim(), employee_id: '' } : { name: name.trim(), employee_id: employee_id! }
 }
 
-/** Whether a row names no person, but a total or who has to sign. */
+/** Whether a text in the column of names is no person's name, but a total, the title of a manager who has to sign, or a text without letters. */
 const isNobody = (text: string) =>
   /^((dealership\s*|grand\s*)?total|(svc\.?|parts)\s*mngr\.?$)/i.test(text) || !/\p{L}/u.test(text)
 
@@ -127,7 +127,8 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
     const own = ofThatYear.filter(({ of }) => of === keyOf(person))
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
-    // That year's tabs have several accounts for this person, and nobody can tell which one is right.
+    // If the spiff tabs of one year have several accounts for this person, nobody can tell which one is right. The person then gets none, and all are
+    // listed.
     const found = own.map(({ account, at }) => `••••${account.slice(-4)} on ${at}`)
     if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
   }

@@ -7,7 +7,7 @@ import type { Shelf } from './shelf.ts'
 
 interface PricingRow {
   part_no: string
-  /** Its number on the sheet. */
+  /** The row's number on the "Pricing" tab. */
   row: number
   advisor_incentive: number | null
   tech_incentive: number | null
@@ -19,7 +19,7 @@ interface PricingRow {
 
 export interface Pricing {
   ok: true
-  /** By the part's key, in the order of the sheet. */
+  /** The rows of the "Pricing" tab by the parts' keys, in the order in which they stand there. */
   byPart: Map<string, PricingRow>
   repeats: string[]
   /** Texts in the column of part numbers that are no part numbers. */
@@ -33,13 +33,13 @@ export interface Pricing {
 }
 
 export interface Priced {
-  /** How many lines of the shelf found their row. */
+  /** How many parts of the shelf have a row on the "Pricing" tab. */
   matched: number
   noPricingRow: string[]
   noShelfLine: string[]
 }
 
-/** In this order: the first that fits a heading names its column. */
+/** Patterns for the headings of the "Pricing" tab. The first pattern that matches a heading tells what its column holds. */
 const headings: [string, RegExp][] = [
   ['part', /^part\s*#/i],
   ['advisor_incentive', /^advisor\s*incentive/i],
@@ -118,7 +118,10 @@ export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
   return pricing.byPart.size ? pricing : { ok: false, why: 'the Pricing tab lists no parts' }
 }
 
-/** Gives the card the markup that most parts have, when it states none itself. Has to be called before `applyPricing`, which compares with it. */
+/**
+ * If the workbook states no markup for its store (`card`), takes the one that most parts have. Has to run before `applyPricing`, which notes a part's
+ * markup only if it differs from the store's.
+ */
 export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
   if (card.markup !== null || !pricing.ok) return
   const counts = new Map<number, number>()
@@ -131,7 +134,7 @@ export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
   if (found) assign(card, { markup: found[0], markupFrom: 'pricing' })
 }
 
-/** Prices the lines of the shelf in place. `markup` is the card's. */
+/** Writes the figures of the "Pricing" tab into the lines of the shelf. `markup` is the store's: a part's markup is noted only if it differs. */
 export function applyPricing(
   shelf: Shelf | Unread,
   pricing: Pricing | Unread,

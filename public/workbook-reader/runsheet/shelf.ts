@@ -5,20 +5,20 @@ import { cell, figuresOn, namesOn, setUpOf, type KeyOf, type Unread, type WorkBo
 export interface CardLine {
   part_no: string
   in_revenue: boolean
-  /** 0: carried, and not stocked. */
+  /** The stock level; 0 if the store carries the part, but doesn't stock it. */
   par: number | null
   size_gallons: number | null
   retail_price: number | null
   qts_per_service: number | null
   service_label: string | null
   sort: number
-  /** These come off the "Pricing" tab, where it has a row for the part. */
+  /** This figure and the next four come from the "Pricing" tab, if it has a row for the part. */
   advisor_incentive?: number | null
   tech_incentive?: number | null
   alt_incentive?: number | null
   additional_parts?: number | null
   labor_time?: number | null
-  /** Only where it differs from the store's. */
+  /** The part's own markup, only if it differs from the store's. */
   markup?: number
 }
 
@@ -35,7 +35,7 @@ export interface Shelf {
   isCut?: true
 }
 
-/** A shelf's label is one line; what was cut goes on the list. */
+/** The first line of a service's name, because a label on the shelf has one line. A name that was cut is noted in `trimmed`. */
 function labelLine(text: string, trimmed: string[]): string | null {
   const [line = ''] = text.split(/\r?\n/, 1)
   if (line !== text) trimmed.push(line.trim())

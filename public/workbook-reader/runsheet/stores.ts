@@ -10,7 +10,10 @@ import { parseShelf } from './shelf.ts'
 export interface StoreBook {
   /** The store's workbook, as the readers of this folder expect it: with its tab as the "Runsheet". */
   wb: WorkBook
-  /** What the store's own tab says, for a chain of several: `card` is laid over what `parseCard` reads. */
+  /**
+   * If a chain keeps one workbook for several stores: what this store's own tab says. `card` replaces what `parseCard` reads. Null in any other
+   * workbook.
+   */
   over: {
     tab: string
     name: string

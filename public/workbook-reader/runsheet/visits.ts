@@ -35,11 +35,11 @@ export interface Visits {
   /** Rows left out because nobody can tell their date, and rows whose mistyped year was put right. */
   odd: string[]
   fixed: string[]
-  /** What looks like a call and was taken for none. */
+  /** Rows that look like calls, but were not taken for any. */
   aside: string[]
   /** Which calls further tabs have added, and which ones they have with other figures. */
   tabs: string[]
-  /** Counts and fills that can't be read, by row. */
+  /** Counted and filled quantities that can't be read, by row. */
   unread: string[]
 }
 
@@ -48,7 +48,7 @@ type DateCheck = (date: string | null, weekEnding: string | null) => VisitDateVe
 
 type FigureAt = ReturnType<typeof figuresOn>
 
-/** Adds the counts of one more place to a part's line. */
+/** Adds counts to those that a part's line has already: the part may have been counted in two columns, or in two rows of one day. */
 export function addCounts(line: CardVisitLine, { counted, ordered }: Pick<CardVisitLine, 'counted' | 'ordered'>): void {
   if (counted !== null) line.counted = (line.counted ?? 0) + counted
   if (ordered !== null) line.ordered = (line.ordered ?? 0) + ordered
@@ -73,7 +73,7 @@ function linesOf(
       suggested: null,
       sort: lines.size,
     }
-    // A part may have two columns.
+    // A part may have two columns. Then their figures are added up.
     addCounts(line, { counted, ordered })
     lines.set(part_no, line)
   }
@@ -84,7 +84,7 @@ type Reading =
   | Visits
   | (Unread &
       Partial<Pick<Visits, 'odd' | 'aside'>> & {
-        /** One of the days on the grid that tells its year. */
+        /** If no call on the grid can be read: a day that tells which year the grid is for. */
         day?: string
       })
 
@@ -159,13 +159,15 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
   const isBetween = (call: CardVisit) =>
     weeks.some(week => week <= weekOf(call)) && weeks.some(week => week >= weekOf(call))
   const isKept = (call: CardVisit) => weeks.includes(weekOf(call))
-  // Between the first and the last week that both have, a call that only the copy has was corrected or taken off since, and isn't added. But where
-  // most of them are gone, somebody has made room for new ones, and the old ones still count.
+  // Between the first and the last week that both tabs have, a call that only the copy has isn't added: it was corrected or taken off on the other
+  // tab. But if the other tab lacks the weeks of at least half of the copy's calls there, somebody has made room for new ones, and the old calls are
+  // added.
   const isCleared = more.filter(isKept).length * 2 <= more.filter(isBetween).length
   const isKnown = (call: CardVisit) => isAmong(there)(call) || (isCleared ? isKept(call) : isBetween(call))
   const added = more.filter(call => !isKnown(call))
   const otherwise = more.filter(call => isKnown(call) && !isAmong(there, saysSame)(call))
-  // What can't be read on a copy was corrected since, too, unless it adds calls.
+  // What can't be read on a copied tab isn't reported, because it was corrected on the other tab since. But a copy that adds calls is reported in
+  // full.
   const both = isCopy && !added.length ? [one] : [one, other]
   const odd = both.flatMap(read => read.odd ?? [])
   const aside = both.flatMap(read => read.aside ?? [])
@@ -202,7 +204,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     return text ? parts.get(keyOf(text)) : undefined
   })
   const heads = layout?.heads ?? usualHeads
-  // What is counted under a heading that can't be read belongs to no part.
+  // A heading that can't be read is reported, because what is counted under it belongs to no part.
   const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)
   const unread = lost.map(heading => `${tab} row ${heads}: ${writtenIn(heading)}`)
   if (!layout)
