@@ -4,7 +4,7 @@ import type pg from 'pg'
 
 /** How long nobody has to have asked before the upkeep begins, in milliseconds. */
 const quietTime = 1000
-/** How long the log may get before it is cut, in bytes: in a quiet moment, and on a busy day. */
+/** How long the database's write-ahead log may get before a checkpoint shortens it, in bytes: while nobody asks, and while requests keep coming. */
 const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
 /** How often the log of a busy day is looked at. */
 const logCheckEvery = 10_000

@@ -12,7 +12,7 @@ interface Window {
   RN_HISTORY_LOADER?: string
   /** Where stores find their service menu, if they have one: `settings.js`. */
   RN_SERVATRA_URL?: string
-  /** The page's request ledger; there once the data script has run. */
+  /** What this page has asked of the backend, and how old its answers may be (`data/ledger.ts`); there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
   /** While a new page is hidden until its reads are in: called with the number of reads that it still waits for. */
   rnArrived?: (loads: number) => void

@@ -28,7 +28,7 @@ export function replaceRung(): void {
   if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(view()))
 }
 
-/** Chooses the territory, dealer, product and group that the address names, as far as the history still has them. */
+/** Chooses what the page's address names: territory, dealer, segment, product and group of dealers. What the history no longer has is left out. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
   const named = page.DEALERS.get(dealer ?? '')

@@ -57,5 +57,8 @@ export const page = {
   LETTERHEAD: null as Letterhead | null,
 }
 
-/** `queue`: the loads to pull, or what their reps ask; `load`: the open load; `round`: the deliveries; `drop`: the open delivery. */
+/**
+ * The changes that the page reacts to. `queue`: the loads to pull, or the reps' requests to discard some of them; `load`: the open load; `round`: the list
+ * of deliveries; `drop`: the open delivery.
+ */
 export const { changed, whenChanged } = changes<'queue' | 'load' | 'round' | 'drop'>()

@@ -1,4 +1,5 @@
-// Turning a sheet in is what ends a pay period: the next one begins on the day after.
+// Turns in a check-in sheet, and reopens it. A sheet that is turned in ends the pay period with its week: the next period begins on the day after that
+// week's end.
 import { NOT_ALLOWED } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { periodOf, RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'

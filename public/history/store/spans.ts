@@ -43,7 +43,10 @@ export interface Span extends Days {
   cost: number | null
   labor: number | null
   hours: number
-  /** The whole service at the store's own price; null where that would tell a withheld cost. */
+  /**
+   * What the store charges its customer for one service, with parts and labor. Null if that would have to be worked out from a cost that this login may
+   * not know.
+   */
   price: number | null
   incentive: number
   isWithheld: boolean

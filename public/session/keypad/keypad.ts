@@ -252,7 +252,7 @@ export const rnKeypad = {
   claim,
   hide,
   wanted: rnKeypadWanted,
-  /** Turns the keypad on or off on this device, from the next `claim` on. */
+  /** Turns the keypad on or off on this device. This applies to boxes that `claim` is called for afterwards. */
   set on(wanted: boolean) {
     device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off')
   },

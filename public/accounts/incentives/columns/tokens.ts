@@ -79,7 +79,10 @@ function inForceWords({ colour, rate }: Column): string {
   return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
 }
 
-/** Sets a token's value without an approval. `why` is blank if somebody else has changed the value meanwhile. */
+/**
+ * Sets what a token of one color is worth, for a login that needs no approval. `said`: the message to show. `why`: why that failed; blank if somebody else
+ * has changed the value in the meantime. Null if there was nothing to change.
+ */
 async function setValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
   const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
