@@ -30,7 +30,7 @@ interface Embedded {
   close: () => Promise<void>
 }
 
-/** The engine writes its log in files of this size, and needs room for a whole one. */
+/** The size of each file of the engine's write-ahead log. The engine has room to go on if two more of them fit. */
 const logFile = 16 * 2 ** 20
 
 function hasRoom(dataDir: string): boolean {

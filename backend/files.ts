@@ -108,7 +108,7 @@ async function serve(
     .pipe(response)
 }
 
-/** What a person is shown who followed a link to a page that is not there; static hosts serve the same file. */
+/** The text for an address that doesn't exist. For a page it is the file `404.html`, which static hosts show in this case, too. */
 const notFoundText = (dir: string, path: string | null) =>
   path?.endsWith('.html')
     ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.')

@@ -8,7 +8,9 @@ import type { Keys } from './keys.ts'
 type Handler = (request: Request) => Response | Promise<Response>
 
 declare global {
-  /** What our functions use of the hosted runtime. It is there for them only, not in this process. */
+  /**
+   * The parts of the hosted service's runtime that our edge functions use. Only these functions get a `Deno` here; the rest of this process has none.
+   */
   const Deno: {
     env: { get(name: string): string | undefined }
     serve(handler: Handler): void

@@ -20,7 +20,7 @@ export function lockFolder(dir: string): boolean {
       throw error
     }
   }
-  // Linux has a program for it. Its lock is on the file that this process keeps open, and stays when the program has ended.
+  // On Linux, the program `flock` locks the file. The lock belongs to the file that this process keeps open, so it stays when the program has ended.
   const stdio = ['ignore', 'ignore', 'ignore', openSync(file, 'a', 0o600)] as const
   const { status, error } = spawnSync('flock', ['-n', '3'], { stdio: [...stdio] })
   if (error)

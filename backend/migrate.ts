@@ -14,7 +14,7 @@ const { version: release } = JSON.parse(readFileSync(join(import.meta.dirname, '
   version: string
 }
 
-/** The text of all migrations, in order. Where this text is the same, an empty database becomes the same, too. */
+/** The text of all migrations, in order. Two versions with the same text make the same database out of an empty one. */
 export const schemaText = () =>
   migrations()
     .map(({ text }) => text)

@@ -9,7 +9,7 @@ const outage = () =>
 /** A full database still reads, so it is asked to write. */
 const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
 
-/** Makes services that serve only while the database is there. */
+/** Answers a function that guards a service: while the database is away, the service answers every request with an outage. */
 export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
   let away = false
   let asking: Promise<void> | null = null

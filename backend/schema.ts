@@ -2,7 +2,10 @@
 import type pg from 'pg'
 import { migrate } from './migrate.ts'
 
-/** Records every statement that makes or changes something, with the comment above it. If a function did that, what it ran is recorded. */
+/**
+ * Records every statement that makes or changes something in the database, with the comment above it. If a function has run the statement, that
+ * statement is recorded, and not the call of the function.
+ */
 const recordStatements = `
   create schema written;
   create table written.statements (place integer generated always as identity, class oid, id oid, name text, text text);
@@ -25,7 +28,10 @@ const recordStatements = `
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
-/** Reads tables and types column by column, because each column may have come with a statement of its own. So may each rule for several columns. */
+/**
+ * Reads tables and types column by column, because each column may have come with a statement of its own. Rules for several columns are read one by
+ * one for the same reason.
+ */
 const tables = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
@@ -119,7 +125,10 @@ const inPlainSql = (rule: string) =>
     .replace(/timestamp with time zone/g, 'timestamptz')
     .replace(/\s+/g, ' ')
 
-/** The comment above a line of a table. */
+/**
+ * The comment that the migrations have above a column or a rule of a table; empty if there is none. `line`: the column or rule. `texts`: the
+ * statements that made and changed the table.
+ */
 function noteOn(line: string, texts: string[]): string {
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
@@ -149,7 +158,7 @@ function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table)
   ].join('')
 }
 
-/** Brings an empty database up to date, and answers the text of each file by its name. */
+/** Brings an empty database up to date, and answers the text of each file of `supabase/schema/` by the file's name. */
 export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
   await pool.query(recordStatements)
   await migrate(pool)

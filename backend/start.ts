@@ -98,7 +98,7 @@ async function bringUp({
   const known = existsSync(keyFile) ? keysIn(keyFile) : null
   const opened = databaseUrl ? openServer(databaseUrl) : openEngine({ dataDir: join(data, 'db'), known: !!known })
   const [engine] = await Promise.all([opened, build()])
-  // If there are no keys yet, they are made now. The database has been opened before, so a folder with keys has always had a database.
+  // Missing keys are made only now that the database has been opened. So if a folder has keys, it has had a database, too.
   const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)

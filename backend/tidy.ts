@@ -2,11 +2,11 @@
 // written. There is one connection, so this is done piece by piece while nobody asks, and broken off for anybody who does.
 import type pg from 'pg'
 
-/** How long nobody has to have asked before the upkeep begins, in milliseconds. */
+/** How long no request may have come before the upkeep begins, in milliseconds. */
 const quietTime = 1000
 /** How long the database's write-ahead log may get before a checkpoint shortens it, in bytes: while nobody asks, and while requests keep coming. */
 const [shortLog, longLog] = [16 * 2 ** 20, 128 * 2 ** 20]
-/** How often the log of a busy day is looked at. */
+/** How often the length of the database's write-ahead log is checked while requests keep coming, in milliseconds. */
 const logCheckEvery = 10_000
 
 /** The table that has grown most since its last upkeep, by a fifth and half a megabyte at least. */
@@ -36,7 +36,7 @@ export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
   async function tidyPiece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)
-    // Somebody has asked in between, and their statement runs next. If a vacuum were noted now, `tidyIfQuiet` would cancel that statement in its place.
+    // A request has come in between, and its statement runs next. If a vacuum were noted now, `tidyIfQuiet` would cancel that statement in its place.
     if (!pool.idleCount || pool.waitingCount) return true
     work = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)

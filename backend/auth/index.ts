@@ -50,7 +50,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (!email) return wrong
     const user = await userByEmail(pool, email)
     const known = knownDevice(device, user, keys.signing)
-    // Many people may share the sender's address. After many wrong passwords it isn't locked out, but has fewer tries for each login.
+    // Many people may share the sender's network address (`from`). After many wrong passwords it isn't locked out, but has fewer tries for each
+    // login.
     const senderAndLogin = `${known ?? from} ${email}`
     const most = known || tries.count(from) < 100 ? 10 : 3
     if (tries.count(senderAndLogin) >= most || (!known && tries.count(email) >= 100))

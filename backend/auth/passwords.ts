@@ -47,7 +47,10 @@ function read(stored: string): Hash | null {
 /** Hashes two passwords at a time. The process has four threads for this and for reading files. */
 const turns = gate(2)
 
-/** Whether one more password would wait too long: behind many that `who` has sent already, or behind many of other people. */
+/**
+ * Whether one more password would wait too long: because `who` has sent many that still wait, or because many of other people wait and `who` has one
+ * in the line already.
+ */
 export function isCrowded(who: string): boolean {
   const own = turns.waiting(who)
   return own >= 20 || (own > 0 && turns.waiting() >= 100)

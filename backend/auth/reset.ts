@@ -78,7 +78,7 @@ async function deleteOldMails(dir: string): Promise<void> {
 async function writeMail(dir: string | undefined, text: string): Promise<void> {
   if (!dir) return console.warn('A mail was not written: no folder for mails is set.')
   await mkdir(dir, { recursive: true, mode: 0o700 })
-  // Another request may be deleting the same files. If this fails for that, the mail is written all the same.
+  // This fails if another request deletes the same files at the same time. The mail is written all the same.
   await deleteOldMails(dir).catch(() => {})
   const file = join(dir, `${new Date().toISOString().replaceAll(':', '-')}-${randomBytes(3).toString('hex')}.txt`)
   await writeFile(file, text, { mode: 0o600, flag: 'wx' })

@@ -43,7 +43,7 @@ export function readRefreshToken(token: string, signing: string): { session: str
   return given.length === right.length && timingSafeEqual(given, right) ? { session, count: Number(count) } : null
 }
 
-/** Who asks: the token in `authorization`, else the key in `apikey`. Null when neither is good. */
+/** Who asks, by the token in `authorization`, or if there is none, by the key in `apikey`. Null if that one isn't valid. */
 export function callerOf(headers: Record<string, string | undefined>, keys: Keys): Claims | null {
   const bearer = /^bearer\s+(.+)$/i.exec(headers['authorization'] ?? '')?.[1]?.trim() || headers['apikey']
   if (bearer === keys.publishable) return { role: 'anon' }

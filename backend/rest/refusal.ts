@@ -30,7 +30,7 @@ export const notOne = (found: string) => ({
   hint: null,
 })
 
-/** Marks the error by which the database undoes a request for one row that has found several. */
+/** Marks the database's error for a request that wants a single row, but matches several. By that error, the database undoes the request. */
 export const manyRows = 'PGRST116: '
 
 /** Statuses of the database's own errors, by code or by its class. All others are bad requests. */

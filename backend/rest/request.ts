@@ -8,7 +8,7 @@ export interface Filter {
   operator: string
   value: string | string[]
 }
-/** A filter, or several of which all have to hold, or at least one (`join`). */
+/** A filter, or a group of filters: `join` says whether all of them have to hold, or at least one. */
 export type Condition = Filter | { not: boolean; join: string; of: Condition[] }
 
 /** Which rows, in which order, and how many of them. */
@@ -52,7 +52,10 @@ export interface Ask extends Range {
 /** One answer holds no more rows than this. */
 export const maxRows = 1000
 
-/** The most embedded relations, and the most columns and tests in all. Pages need far fewer, and the database would plan more for seconds. */
+/**
+ * The most related tables that a request may ask for, and the most columns and filters in all. Pages need far fewer, and the database would plan a
+ * request with more for seconds.
+ */
 const [mostRelations, mostParts] = [8, 300]
 
 const everything = (): Range => ({ where: [], order: [], limit: maxRows, offset: 0 })
@@ -214,8 +217,8 @@ function readTest(column: string, text: string): Filter {
 const unescaped = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 /**
- * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and quotes count only
- * around a whole value. A single empty value is an empty list.
+ * Reads a list such as `(1,"a, b",c)` as the hosted service does: blanks before the first value are skipped, and all others are part of a value.
+ * Quotes count only around a whole value. A single empty value is an empty list.
  */
 function readList(column: string, text: string, from = 0): { values: string[]; end: number } {
   const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/sy

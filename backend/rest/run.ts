@@ -94,7 +94,10 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
 /** The names of the statements that a connection has ready, the longest unused first. */
 const prepared = new WeakMap<Wire, Set<string>>()
 
-/** Pages ask the same few hundred things again and again: each is read and planned once. */
+/**
+ * Prepares a statement on the connection, and answers the name that it has there. Pages send the same few hundred statements again and again, so each
+ * is read and planned only once.
+ */
 function prepare(wire: Wire, ready: Set<string>, text: string): string {
   const name = text.length < 4000 ? createHash('md5').update(text).digest('hex') : ''
   if (!ready.delete(name)) {

@@ -9,13 +9,13 @@ export interface Source {
   columns: { has(name: string): boolean }
 }
 
-/** Takes a value into the statement and answers its place there. */
+/** Adds a value to the statement's parameters, and answers what stands for it in the SQL, such as `$1`. */
 export type Put = (value: string) => string
 
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
 export const table = (name: string) => `public.${quote(name)}`
 
-/** The column as SQL names it, if there is one. */
+/** The column's name as SQL writes it. If there is no such column, the request is refused. */
 export const column = (source: Source, name: string) =>
   source.columns.has(name) ? quote(name) : noColumn(source.name, name)
 
@@ -80,7 +80,10 @@ function orderAndLimit(source: Source, alias: string, { order, limit, offset }: 
   return `${by && ` order by ${by}`} limit ${limit} offset ${offset}`
 }
 
-/** Reads from `from`, whose rows go by the name `t`. */
+/**
+ * Makes the SQL that reads the wanted rows (`page`), and the SQL that counts all rows that match (`count`). `from`: what they are read from, under
+ * the name `t`.
+ */
 export function select(
   catalogue: Catalogue,
   source: Source,
@@ -101,7 +104,10 @@ export function select(
   }
 }
 
-/** A parent's columns as an object; children as a list of rows, or their number as the client expects it: `[{"count": 3}]`. */
+/**
+ * Makes the SQL that brings rows of a related table along. If each row has one of them, it comes as an object; if it may have several, they come as a
+ * list, or only their number as the client expects it: `[{"count": 3}]`.
+ */
 function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, put: Put) {
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
   const link = linkBetween(catalogue, source.name, embedded)

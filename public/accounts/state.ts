@@ -1,4 +1,4 @@
-// What the accounts page knows, as one record. A reading replaces whole lists, so code that waits for one has to look its row up again afterwards.
+// What the accounts page knows, as one record. A reading replaces whole lists. So code that has waited for a reading has to look its row up again.
 import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'

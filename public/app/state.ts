@@ -69,7 +69,7 @@ export const page = {
   LOGIN: null as Person | null,
   /** The territory that the address named (`t`) when the page was opened; null after the first `loadTerritories`. */
   WANT_T: rnParam('t'),
-  /** Resolves when the calls of today are drawn. A view waits for that before it is shown. */
+  /** Resolves when the calls of today are drawn. Home waits a moment for that before it is shown. */
   TODAY: Promise.resolve() as Promise<unknown>,
   /** Whether a view is being opened. Only one opens at a time. */
   OPENING: false,
@@ -92,7 +92,7 @@ type Part =
   | 'unread'
   | 'waiting'
   | 'texts'
-  /** The requests were read. `waiting` is only their number. */
+  /** The requests themselves were read. `waiting` means that their number was read. */
   | 'requests'
   /** The admin has created a warehouse on this page. */
   | 'warehouse'

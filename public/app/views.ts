@@ -40,7 +40,10 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
   rnParam('v') === key ? reads : undefined
 
-/** Shows a view once its data was read and the load bar is full. */
+/**
+ * Shows a view once the load bar is full. The bar waits for the view's data, but not for long. If this device shows no motion, there is no bar, and
+ * the view shows at once.
+ */
 async function openView(key: string): Promise<void> {
   if (['off', 'tripped'].includes(device.read('rn.motion') ?? '')) return show(key)
   if (page.OPENING) return

@@ -23,7 +23,7 @@ export function say(words: Markup | string, tone: Tone = 'ok'): void {
   show(words, tone)
 }
 
-/** Called after a redraw. Shows the message that the last act has succeeded while that is kept, or else `words`. */
+/** Called after a redraw. Repeats the success message of the last act (`lastSuccess`) if there still is one, or else shows `words`. */
 export const sayDrawn = (words: Markup | string = ''): void => show(lastSuccess || words, 'ok')
 
 function show(words: Markup | string, tone: Tone): void {

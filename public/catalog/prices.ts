@@ -41,11 +41,11 @@ export const dollars = (price: number): string => `$${cents.format(price)}`
 /** A price as the text of its box; empty if there is no price. */
 export const inBox = (price: number | null): string => (price === null ? '' : cents.format(price))
 
-/** The price, and what it pays advisors and technicians. */
+/** A price, and what a store pays its advisor and its technician for a sale at that price. */
 export type NewPrice = [price: number | null, advisor: number | null, technician: number | null]
 
 /**
- * A product's price on a list from a day on, for `saveRows`. If nothing was typed, there is to be no price: a row of an earlier try is taken off.
+ * A product's price on a list from a day on, as a row for `saveRows`. If nothing was typed, a row that an earlier try may have written is deleted.
  */
 export const newPrice = (
   price_list_id: string,

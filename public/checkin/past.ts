@@ -33,7 +33,7 @@ export function drawPast(): void {
 export function wirePast(): void {
   // This redraws the list after a sheet was turned in or reopened, too, because the week is then read again.
   whenChanged(['sheet', 'org'], drawPast)
-  // The sheet of the running week may have such a link, too: to the last week, if that is still to be turned in.
+  // Links to a week are in the list of past weeks and, on the sheet of the running week, in the note that the last week is still to be turned in.
   for (const place of [$('past'), $('sheet')])
     place.addEventListener('click', event => {
       const week = (event.target as Element).closest<HTMLElement>('[data-week]')?.dataset.week

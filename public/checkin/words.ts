@@ -22,7 +22,10 @@ export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): s
 export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string): string | null =>
   later ?? (startKnown && week < end ? end : null)
 
-/** The later week that this one was turned in with. Null if there is none, or if this week's sheet was saved or reopened since. */
+/**
+ * The later week whose sheet was turned in for this week, too. Null if there is none, or if this week's own sheet was saved or reopened only after
+ * that.
+ */
 export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
   SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)
 

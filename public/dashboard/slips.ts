@@ -1,4 +1,4 @@
-// What the slips for the manufacturers' parts are worth. Each is read once, and kept as long as the page is open.
+// What the slips for the manufacturers' parts are worth. The value of each slip is read once, and kept as long as the page is open.
 import { client } from '../page/index.ts'
 import { priceSlips } from './read.ts'
 import { page, type Slip } from './state.ts'

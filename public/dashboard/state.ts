@@ -56,7 +56,7 @@ export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending'
 
 export type Unread = 'the documents and calls' | 'the check-in sheets'
 
-/** A territory's own week and the check-in period around it. */
+/** A territory's present week, and the check-in period that this week lies in. */
 export interface RepWeek {
   week: string
   per: CheckinPeriod
@@ -76,7 +76,7 @@ export const page = {
   /** The territory whose figures these are; null while the page shows every territory. */
   TERR: null as Territory | null,
   ORG: false,
-  /** The accounts that are reported on: nothing sold to a throw-away account is revenue. */
+  /** The accounts that the page reports on. Throw-away accounts are left out, because what is written off there is no revenue. */
   ACCTS: [] as Account[],
 
   /** The week endings that show, oldest first. */

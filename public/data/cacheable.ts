@@ -21,7 +21,7 @@ export const RN_CACHEABLE = [
 ]
 
 /**
- * Tables that the device keeps no copy of, although screens read them. Without signal the status bar doesn't say for that reason that a screen could
- * not load: the cards keep what they read last, or say what is missing.
+ * Tables that screens read, but that the device keeps no copy of. When such a read fails without signal, the status bar doesn't say that some of the
+ * screen could not load: the cards keep what they read last, or say themselves what is missing.
  */
 export const RN_OPTIONAL_READS = ['rn_special_orders', 'rn_special_order_turndowns', 'rn_shelf_sizes']

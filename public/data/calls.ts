@@ -99,7 +99,7 @@ export async function rnKeepSent(client: Client, job: Job, answer: VisitSent | D
   const { account_id, visitId, docs = [] } = job.payload
   const lines = docs.flatMap(doc => doc.lines)
   await rnPaperCopy.follow(visitId, answer.followed, lines)
-  // The invoice may have been paid with money that waited at the store.
+  // Money that waited at the store may have paid the invoice, so the device's copy of the waiting money is updated, too.
   if ('waiting' in answer && answer.waiting) await rnKeepWaitingMoney(client, account_id, answer.waiting)
   if (docs.every(({ submit }) => submit)) await rnDropCall(client, account_id, visitId)
 }

@@ -6,9 +6,12 @@ interface Clock {
   ahead: number
   /** What the server's clock showed at its last answer: whatever is done here since is later. */
   heard: number
-  /** What the device's clock showed when it was found to have been set back, to before `heard`. The time is counted on from there. */
+  /**
+   * What the device's clock showed when it was found to have been set back to before `heard`. From then on, the time is `heard` plus what has passed
+   * on the clock.
+   */
   since?: number
-  /** Earlier settings of the device's clock: how far ahead it was, and the time of the last answer under each. */
+  /** Earlier settings of the device's clock. Each has how far ahead the clock was, and the time of the last answer under this setting. */
   told?: Pick<Clock, 'ahead' | 'heard'>[]
 }
 

@@ -106,7 +106,7 @@ function inTurn(jobs: Job[]): Job[][] {
   return stores.sort((a, b) => Number(b.some(isSigned)) - Number(a.some(isSigned)))
 }
 
-/** Sends what is held until something gets no answer. One pass at a time; a second caller shares it. */
+/** Sends all held work, until something gets no answer. If held work is being sent already, the caller gets the result of that. */
 export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
   rnDraining ??= drain(why).finally(() => {
     rnDraining = null
@@ -115,8 +115,8 @@ export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: num
 }
 
 /**
- * Sends the held work that this page has kept back while a call was open on it. A pass that is under way has skipped that work, so another one
- * follows.
+ * Sends the held work that this page has kept back while a call was open on it. If other held work is being sent already, this waits for its end,
+ * because what was kept back has been skipped there.
  */
 export async function rnOutboxDrainNext(why: string): Promise<void> {
   await rnDraining?.catch(() => {})
@@ -129,7 +129,7 @@ export async function rnOutboxDrainNext(why: string): Promise<void> {
  */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'busy' | 'no answer' | 'no login'
 
-/** The jobs that a pass has tried, in the order of their answers. */
+/** What became of each held job that was tried, in the order of the answers. */
 type Outcomes = Map<Job, Outcome>
 
 async function drain(why: string): Promise<{ sent: number; refused: number }> {
@@ -149,7 +149,7 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const detail = sumUp(outcomes, why)
   const { sent, refused } = detail
   if (sent || refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
-  // What the rep has changed during this pass is sent soon. Otherwise it would wait until the signal is lost and back again.
+  // What the rep has changed while it was being sent is sent again soon. Otherwise it would wait until the signal is lost and back again.
   if (those(outcomes, 'newer').length) later(1500, why)()
   if (those(outcomes, 'busy').length) later(60_000, why)()
   return { sent, refused }
@@ -217,7 +217,7 @@ function lateLast(stores: Job[][]): Job[][] {
 function noteAnswer(job: Job, outcome: Outcome): void {
   unanswered.delete(rnStoreOf(job))
   if (outcome === 'no answer') unanswered.add(rnStoreOf(job))
-  // Something was sent, so the signal is good enough again, and no store has to come last any more.
+  // Something was sent, so the signal is good enough again, and the stores whose work got no answer needn't come last any more.
   if (outcome === 'sent') unanswered.clear()
 }
 
@@ -275,12 +275,12 @@ async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent
 
 let signInAwaited = false
 
-/** Sends the work that a pass has left because nobody was signed in, as soon as somebody is. */
+/** Sends the held work as soon as somebody signs in. Without a login it could not be sent. */
 function goOnAfterSignIn({ auth }: Client): void {
   if (signInAwaited) return
   signInAwaited = true
   const { data } = auth.onAuthStateChange((event, session) => {
-    // The first event, `INITIAL_SESSION`, comes at once and only repeats what this pass has just found.
+    // The first event, `INITIAL_SESSION`, comes at once, and only tells the login with which the work could not be sent, or that there is none.
     if (!session || event === 'INITIAL_SESSION') return
     data.subscription.unsubscribe()
     signInAwaited = false
@@ -288,13 +288,13 @@ function goOnAfterSignIn({ auth }: Client): void {
   })
 }
 
-/** What a pass sent, in words. */
+/** The held work that was sent, in words: “2 held visits and 1 document”. */
 export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'names'> & { docs?: number }): string {
   const parts = [names.length && counted(names.length, 'held visit'), docs && counted(docs, 'document')].filter(Boolean)
   return parts.join(' and ') || counted(sent, 'held item')
 }
 
-/** Makes a function that waits so many milliseconds, then asks `first`, and starts a pass unless the answer is false. */
+/** Makes a function that waits `ms` milliseconds, then asks `first`, and sends the held work unless the answer is false. */
 function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
   return () =>
     void setTimeout(
@@ -319,14 +319,15 @@ export function setUpDrain(): void {
   // its return. The other page may be closed by then.
   setUpOutbox(later(5000, 'held on another page', isTime))
   const afterPass = async () => {
-    // A pass that is still running may have given up just before the signal was back, so a new one follows it.
+    // If held work is being sent already, that may have given up just before the signal was back. So this waits for its end, and the work is sent
+    // once more.
     await rnDraining
     return true
   }
   window.addEventListener('rn-data-online', later(0, 'back online', afterPass))
   window.addEventListener('rn-data-slow', later(0, 'slow line'))
   window.addEventListener('online', later(0, 'online', isTime))
-  // A second later, so that the page's own reads go first.
+  // Held work is sent a second after the page has opened, so that the page's own reads go first.
   const opened = later(1000, 'opened', isTime)
   if (document.readyState === 'complete') opened()
   else window.addEventListener('load', opened)

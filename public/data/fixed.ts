@@ -32,7 +32,7 @@ export const rnFixedPaper = {
       ...told.map((doc, i) => ({ visit: id, account_id, doc, ...(i === 0 && { missing, unasked }) })),
     ])
   },
-  /** Notes the answer to a held job. */
+  /** Notes what the answer to a held job says of the call's documents, and of figures that somebody else has changed, too. */
   sent({ payload }: Job, answer: VisitSent | DocumentsSent): void {
     if ('saved' in answer) {
       rnFixedPaper.note(answer.saved, answer.followed)

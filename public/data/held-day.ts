@@ -32,8 +32,8 @@ export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv
 export function whenHeld(job: Job) {
   const { at, made } = job
   const { noted, from, to } = made ? whenDone(made) : { noted: at, from: at, to: at }
-  // Versions up to 1.1.0 still corrected a clock that somebody had set right without signal, and so dated the work too late. That late time is then
-  // the one to correct.
+  // If somebody had set a slow clock right without signal, versions up to 1.1.0 still added what it had been behind, and dated the work too late.
+  // `noted` is then that late time, because it is the one to correct.
   const late = made ? made.at - made.ahead : noted
   const isLate = late > noted + smallShift && made?.day === dayOf(late)
   // The work was done before anybody was first asked for its day, so `to` is no later than that.
@@ -51,7 +51,7 @@ function isPossibleDay(date: string): boolean {
 /** Whether the job got its date on this device. A call that was begun elsewhere, or with signal, has brought its date along. */
 const isDatedHere = (job: Job): boolean => job.kind === 'invoice' || !!job.payload.born
 
-/** The days on which the work can have been done, latest first. */
+/** The days on which the work can have been done, latest first. Of many days these are the last seven and the first. */
 export function rnDaysOf(job: Job): string[] {
   const { from, to } = whenHeld(job)
   const days = new Set<string>()
@@ -71,7 +71,10 @@ export function rnAsksItsDay(job: Job): job is HeldVisit {
   return isDatedHere(job) && date === dayOf(whenHeld(job).noted) && rnDaysOf(job).some(day => day !== date)
 }
 
-/** Whether somebody has to say when the store signed. The goods left the van at that time, which is either before or after a count of the van. */
+/**
+ * Whether somebody has to say when the store signed, because a wrong clock leaves more than an hour in doubt. The goods left the van at that time,
+ * which is either before or after a count of the van.
+ */
 export function rnAsksItsTime(job: Job): job is HeldDocuments {
   if (!signedAt(job)) return false
   const { from, to } = whenHeld(job)

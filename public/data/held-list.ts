@@ -22,10 +22,10 @@ function summaryOf(job: Job): string {
     .join(' · ')
 }
 
-/** Called after the device has stored the job. */
+/** Puts a job on the list. Called after the device has stored the job. */
 export const listHeld = (job: Job): void => void keep({ ...storedList(), [job.id]: summaryOf(job) })
 
-/** Called before the job is deleted, or the list would report it as lost. */
+/** Takes a job off the list. Called before the job is deleted, or the list would report it as lost. */
 export function unlistHeld(id: string): void {
   const { [id]: _, ...others } = storedList()
   keep(others)

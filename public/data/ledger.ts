@@ -10,7 +10,7 @@ export const RN_DATA = {
   ms: 0,
   /** Answers served from the device's copy. */
   fromCache: 0,
-  /** When the oldest of these copies was stored, in milliseconds. */
+  /** When the oldest of the device's copies that this page has used was stored, in milliseconds. */
   staleAt: null as number | null,
   /** Whether nothing answers just now. */
   wasOffline: false,

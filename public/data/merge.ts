@@ -181,7 +181,7 @@ export interface Clash {
   stands: number | string | null
   /** Who made the other save; null when it was the same person, elsewhere. */
   by: string | null
-  /** The login that is told because its figure was on file; missing when the sender is told. */
+  /** The login that is told of the clash, because its figure was on file; missing when the person who sent the other figure is told. */
   to?: string
 }
 
@@ -253,7 +253,7 @@ export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
   return { ...job, parRows: both(withoutHeldShelf(job).parRows, held.parRows), newShelfRows: both(added, joining) }
 }
 
-/** Merges a held save of the same call, perhaps from another sheet, into the next save. */
+/** Merges a held save into `job`, the next save of the same call. The held save may have been made on another sheet. */
 export const withHeldCount = (job: VisitJob, held: VisitJob): VisitJob => ({
   ...mergedInto(withHeldShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],

@@ -40,8 +40,9 @@ type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? 
 const pageSize = 1000
 
 /**
- * Whether each page can begin after the last id of the one before. If it begins at a row number instead, the database works out all rows before it.
- * But the device finds its copies by the whole address, so there the address must not depend on what was read.
+ * Whether each page begins after the last id of the page before. That is quick; to begin at a row number, the database has to work out all rows
+ * before it. Tables that the device copies are read by row number all the same: a copy is found by the request's address, which must not depend on
+ * what was read.
  */
 const pagesById = ({ method, url }: PagedQuery<unknown>) =>
   method === 'GET' && !!url && !url.searchParams.has('order') && !RN_CACHEABLE.includes(url.pathname.split('/').pop()!)

@@ -4,7 +4,10 @@ import type { VisitJob } from './replay.ts'
 import type { PaperView } from './sign.ts'
 import type { Insert, Row } from './types.ts'
 
-/** A document to make. A head without `kind` names a document that exists already: it is submitted to the warehouse if the head says so. */
+/**
+ * A document to make. If its head has no `kind`, the document exists already. It is then only submitted to the warehouse, and that only if the head
+ * has the status `ordered`.
+ */
 export interface AskedPaper {
   head: { id: string } & Partial<Insert<'rn_invoices'>>
   lines?: Insert<'rn_invoice_lines'>[]
@@ -42,8 +45,8 @@ export interface FollowedPaper extends Pick<
   /** This device had sent a signature and got no answer. The signature was on file, and somebody has cleared it since. */
   isCleared?: boolean
   /**
-   * Parts of which the call's documents together bill more than is ordered, each with the quantity on this one. This document can't be changed any
-   * more.
+   * Parts of which the call's documents together bill more than the call orders. They are listed only for a document that can't be changed any more.
+   * `qty`: how many this document bills.
    */
   says: { part_no: string; qty: number }[]
 }

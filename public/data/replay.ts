@@ -13,7 +13,7 @@ export interface VisitJob {
   /** Parts whose stock level (par) the call changes, and parts that it adds to the store's shelf. */
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
-  /** No save of the call was ever answered: nobody but this device can know of it. */
+  /** Whether no save of the call was ever answered. Unless one has landed all the same, nobody but this device knows of the call. */
   born?: boolean
   /**
    * Calls that may be on file by mistake. This call was sent under an id of its own and got no answer, and then took over the id of a held call. The
@@ -64,7 +64,7 @@ export interface DocumentsJob {
 
 export interface NoAnswer {
   offline: true
-  /** Something answers, but the database had no time for it, or met an error of its own. */
+  /** The server answers, but the database had no time for the work, or met an error of its own. */
   busy?: boolean
   ok?: undefined
 }
@@ -145,7 +145,9 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
-  /** Who saved the lines in `newer`, unless it was the same person. `now` is the database's time. */
+  /**
+   * The name of the person who saved the lines in `newer`; null when it was the person who is sending now. `now`: the time by the database's clock.
+   */
   by?: string | null
   now?: string
   /** Parts that the save has added to the store's shelf. */
@@ -326,13 +328,19 @@ interface Landed {
   waiting?: Row<'rn_waiting_money'>[]
   /** Documents whose signature was on file already, after an earlier try without an answer, and was cleared there since. It isn't put back. */
   cleared?: string[]
-  /** Without `step` the paper itself was refused, and nothing of it landed; otherwise only its signature. */
+  /**
+   * Which kind of document was refused, and why. Without `step`, none of the paper has landed. With it, all of the paper has, but this document and
+   * those after it aren't signed.
+   */
   refused?: { kind: string; step?: string; why: string }
 }
 
 const refusedSteps: Record<string, string> = { payment: 'the payment on ', submit: 'Submit on ' }
 
-/** For a store that was asked for money and gave none: clears an earlier signature's payment, in the name of the person who was there. */
+/**
+ * A payment without an amount, for an invoice that was signed after the store was asked for money and gave none. It deletes the payment that the same
+ * person (`received_by`) may have put on file with an earlier signature.
+ */
 const nothingPaid = ({ head, ink, submit }: HeldDocument, pay: string | null) =>
   ink && pay && head.kind === 'product'
     ? { id: crypto.randomUUID(), amount: null, received_by: submit?.delivered_by ?? head.raised_by }

@@ -221,9 +221,12 @@ export function sayValueNow(field: string, stands: unknown, name = ''): string {
 
 const sayColumnValue: SayValue = (field, stands) => sayValueNow(field.replaceAll('_', ' '), stands)
 const SAVE_AGAIN = 'Save again to put yours in its place.'
-/** For boxes that are saved when somebody leaves them. After a refusal they show the other person's value. */
+/**
+ * The advice after somebody else's change, for boxes that are saved when a person leaves them. After the refused save such a box shows the other
+ * person's value.
+ */
 export const TYPE_AGAIN = 'Type yours again to put it in its place.'
-/** For a button that only takes something off. */
+/** The advice after somebody else's change, for a button that only takes something off. */
 export const REMOVE_AGAIN = 'Press again to take it off anyway.'
 
 /** Says what somebody else has changed, and notes that the person knows it now: the next save isn't refused for the same change again. */

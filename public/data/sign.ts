@@ -26,7 +26,7 @@ export type CallPaper = Pick<
   lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
   /** The document's payment, which the next signature can still change. */
   payment: Row<'rn_payments'> | null
-  /** The document's other payments, which stay as they are. */
+  /** The document's payments that the next signature can't change. */
   booked: Row<'rn_payments'>[]
 }
 
@@ -97,7 +97,7 @@ export interface Signature {
     received_by: string | null
     paid_by?: string | null
   } | null
-  /** One for each document that is paid now. Without an amount the store has handed over nothing. */
+  /** A payment for each invoice that is signed for. Its amount is null if the store has handed over nothing. */
   payments?: {
     id: string
     invoice_id: string

@@ -14,9 +14,12 @@ const RN_AUTH_MS = 8000
 const RN_LOGIN_WAIT = 6000
 /** How long a read may take while the page is offline: the device has a copy. */
 const RN_OFFLINE_MS = 4000
-/** How long a write may take while the page is offline. The device has no copy to use instead, so this is longer. */
+/** How long a write may take while the page is offline. That is longer than for a read, because the device has no copy to use instead. */
 const RN_WRITE_MS = 15_000
-/** After something got no answer: for how long reads are answered from the copy, and nobody waits for a fresh login. */
+/**
+ * For how long, after something got no answer, reads are answered from the device's copies, and requests go with the login that is stored on the
+ * device.
+ */
 const RN_OFFLINE_HOLD = 20_000
 /** How often an offline page asks whether anything answers again, because signal may last for seconds, and how long it waits for that. */
 const RN_PROBE_EVERY = 3000
@@ -24,7 +27,7 @@ const probeLimit = 8000
 /** How soon a read that failed is asked for again. */
 const RN_AGAIN_MS = 5000
 
-/** How long after an answer requests are sent without waiting for another one (`holdBack`). */
+/** For how long after an answer no request is held back (`holdBack`). */
 const RN_FRESH_MS = 2000
 
 /**
@@ -290,7 +293,8 @@ async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, reads
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
   let doubts = setInterval(checkLine, RN_FIRST_MS)
-  // A page that has heard nothing yet sends a probe early, because a busy backend answers that, and the page then knows that it is there.
+  // A page that hasn't had any answer yet sends a probe early. Even a busy backend answers a probe, and the page then knows that the backend is
+  // there.
   const early = setTimeout(() => {
     if (!line.heardAt && !RN_DATA.wasOffline) void rnProbe()
   }, RN_FIRST_MS / 2)

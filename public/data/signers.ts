@@ -52,7 +52,7 @@ export async function rnLoadSigners(client: Client, accountId: string | null | u
       return data
     }
   } catch {
-    // The names kept on the device are used instead.
+    // If the store's people can't be read, the names that are kept on the device are used.
   }
   const names = parsed<unknown>(device.read(rnSignersKey(accountId)))
   return Array.isArray(names)

@@ -1,4 +1,4 @@
-// The client and its rows, as the database has them.
+// Types of the backend's client, and of the rows in its tables and views.
 import type { SupabaseClient } from '@supabase/supabase-js'
 import type { Database, Json } from './database.ts'
 

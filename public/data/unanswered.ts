@@ -11,7 +11,10 @@ export const rnUnansweredPaper = {
   answered(visit: string): void {
     if (rnUnansweredPaper.has(visit)) device.write(key, JSON.stringify(others(visit)))
   },
-  /** Sends a call's paper. The call is noted first, because the page may be closed before the answer comes, which takes the note off. */
+  /**
+   * Sends a call's paper. Before that, the call is noted as unanswered, because the page may be closed before the answer comes. The answer takes the
+   * note off.
+   */
   async send<A extends { status: number }>(visit: string, request: PromiseLike<A>): Promise<A> {
     rnUnansweredPaper.note(visit)
     const answer = await request

@@ -36,8 +36,8 @@ export async function readPart<Part>(
   const answer = await (early ?? ask())
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
-    // The device's copy is made after the page is drawn, because that takes longer than the drawing. If the history has changed since its version was
-    // read, the next visit reads all of it again.
+    // Writing the device's copy takes longer than drawing the page, so it waits until the page is drawn. If the history has changed since its version
+    // was read, the copy counts as old, and the next visit reads all of it again.
     if (version) setTimeout(() => void storeCopy(key, { ver: version, json: JSON.stringify(whole), at: Date.now() }))
     return { data: whole, error: null, known }
   }

@@ -18,7 +18,7 @@ import type { Target } from './target.ts'
 type AnyRow = PurchaseRow | SalesRow
 type Filter = (row: AnyRow) => boolean
 
-/** A line of a ranked table, a bar, a slice. */
+/** One dealer, territory or product with its figures, shown as a row of a ranked table, a bar or a slice. */
 export interface Ranked {
   name: string
   /** Shown instead of the name in charts. */
@@ -95,7 +95,7 @@ const rowsOf = (metric: Metric): AnyRow[] => (metric === 'purchases' ? page.PURC
 
 const addTo = (months: number[], more: readonly number[]): void => more.forEach((figure, i) => (months[i]! += figure))
 
-/** Twelve months of one figure over the rows that pass. */
+/** The chosen figure, or that of `metric`, in each month of a year: the sums of all rows that `passes` lets through. */
 export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.metric): number[] {
   const months = noMonths()
   for (const row of rowsOf(metric)) if (row.year === year && passes(row)) addTo(months, row.months)
@@ -110,7 +110,7 @@ export const sumTo = (months: readonly number[], upto = 12): number =>
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
-// Sums over all rows, kept until the rows change.
+// What was worked out from all rows, kept until the rows change.
 let lastReported = new Map<number, number>()
 let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
 
@@ -129,7 +129,10 @@ function reportersIn(year: number): number[] {
   return dealers.map(({ size }) => size)
 }
 
-/** The last month that enough dealers have reported: half as many as in the busiest of the last twelve. 0 for none; 12 if nobody reports at all. */
+/**
+ * The last month that enough dealers have reported: at least half as many as have reported the busiest of the last twelve months. 0 for none; 12 if
+ * nobody reports at all.
+ */
 function lastReportedMonth(year: number): number {
   const known = lastReported.get(year)
   if (known !== undefined) return known
@@ -155,7 +158,10 @@ const reportedTo = (dealer: string, year: number): number =>
 export const comparedTo = (dealer: string, year: number, upto: number, metric: Metric = chosen.metric): number =>
   metric === 'purchases' ? upto : Math.min(upto, reportedTo(dealer, year))
 
-/** The sum of the same months of the year before, for what is chosen. */
+/**
+ * What is chosen, summed over the first `upto` months of the year before `year`. For sales, a dealer counts only up to the last month that it has
+ * reported in `year`.
+ */
 export function sameMonths(year: number, upto: number): number {
   if (chosen.metric === 'purchases') return sumTo(monthsOf(year - 1, inScope), upto)
   const rows = page.SALES.filter(row => row.year === year - 1 && inScope(row))
@@ -163,9 +169,9 @@ export function sameMonths(year: number, upto: number): number {
 }
 
 /**
- * How many months of a year are compared with those of the year before; 0 while none can be. The month that is still running never is. Dealers report
- * their sales weeks after their purchases are invoiced, and a month without reports would count as 0 against a full one. For one dealer its own
- * reports decide, so that the store and its rep see the same.
+ * How many months of a year are compared with those of the year before; 0 while none can be. The month that is still running never is. For sales,
+ * later months are left out until enough dealers have reported them: that takes weeks, and a month without reports would count as 0 against a full
+ * one. For one dealer its own reports decide, so that the store and its rep see the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
   const bought = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
@@ -176,7 +182,7 @@ export function activeMonths(year: number, metric: Metric = chosen.metric): numb
   )
 }
 
-/** The last month with any purchases in scope; 0 for none. */
+/** The last month of a year with any purchases in what is chosen; 0 for none. */
 export const lastDataMonth = (year: number): number =>
   page.PURCHASES.reduce((last, row) => {
     const months = row.year === year ? row.months.findLastIndex(cost => cost !== 0) + 1 : 0

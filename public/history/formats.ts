@@ -1,4 +1,4 @@
-// How this page writes figures and days. Its charts and cards round on purpose each in their own way.
+// How this page writes figures and days. Charts and the cards of a single store round differently on purpose (`charts/scale.ts`, `store/words.ts`).
 import { rnToday, usDay, withCommas } from '../session/index.ts'
 
 import { html, type Markup } from '../theme/index.ts'
@@ -13,7 +13,7 @@ export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(
 /** The sum of the same months of the year before; a dash if no months can be compared. */
 export const usdBefore = (n: number, isCompared: unknown): string => (isCompared ? usd(n) : '—')
 
-/** A change in percent, to the tenth below 1%, so that a store that is down a little is not at "+0%". Null if there is nothing to compare with. */
+/** A change in whole percent, but below 1% with a decimal: a store that is down a little must not show "+0%". Null if nothing can be compared. */
 export function pct(now: number, before: number): number | null {
   if (!before) return null
   const change = ((now - before) / Math.abs(before)) * 100
@@ -35,5 +35,5 @@ export function usMD(date: string): string {
   return `${month}/${day}${year === rnToday().slice(0, 4) ? '' : `/${year!.slice(2)}`}`
 }
 
-/** To the tenth: 1,234.5; 12. */
+/** A number with one decimal at most: 1,234.5 or 12. */
 export const num1 = (n: number): string => withCommas(Math.round(n * 10) / 10)

@@ -1,4 +1,4 @@
-// The note under the figures: up to when they come from the old runsheets, and from when on from this system's own documents.
+// The note under the figures: which of them come from the old runsheets, and which from this system's own documents.
 import { rnIsAdmin, rnLevel, withCommas } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { whenChanged } from './changed.ts'
@@ -29,7 +29,7 @@ function outOfReachWords(): Markup | null {
   >`
 }
 
-/** A rep sees the dealers of one territory, and may wonder where the others are. */
+/** Tells a person who sees the dealers of one territory only why the others are missing, and who can change that. */
 function whyOneTerritory(): Markup | null {
   const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
   if (territories.size > 1 || rnLevel(page.ME?.role) === 'distributor') return null

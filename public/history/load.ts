@@ -14,7 +14,7 @@ import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows
 import { takePurchases, takeSales } from './sheets.ts'
 import { chosen, page, type Correction } from './state.ts'
 
-/** How many months of each year can be compared. Without signal, what the device last knew. */
+/** Reads how many months of each year can be compared with the year before. Without signal, the device's copy is used. */
 async function readFull(): Promise<typeof page.FULL_TO | undefined> {
   const key = `full|${page.ME!.id}`
   const { data, error } = await client.rpc('rn_report_full_months', {}, { get: true })
@@ -87,7 +87,10 @@ export const loadCorrections = newest(readCorrections, async answer => {
   await changed('report')
 })
 
-/** The names that several parts are reported under. A part without such a name is a product by itself. */
+/**
+ * Reads the names that parts are reported under, by part number. All parts with one name count as one product, and a part without a name is a product
+ * by itself.
+ */
 async function readReportAs(): Promise<Map<string, string>> {
   const { data } = await rnFetchAll(() =>
     client.from('rn_products').select('id, part_no, part_short, report_as').not('report_as', 'is', null),
@@ -122,7 +125,7 @@ async function readsEverywhere(role: Profile['role'] | undefined): Promise<boole
 
 const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
-/** Takes over what dealers sold, with the present product names and corrected prices. Answers whether it could be read. */
+/** Takes over what dealers sold, with the corrected prices and the names that parts are reported under. Answers whether the sales could be read. */
 function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
   page.SOLD = { isRead: !error, error: error?.message ?? null }
   if (error) return false
@@ -133,9 +136,9 @@ function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<type
   return true
 }
 
-/** Reads what dealers sold, if the report was first drawn without it. If it shows the newest year, and sales have a newer one, it goes on to that. */
+/** Reads what dealers sold, after the first drawing. A report on the newest year goes on to a newer one, if the sales bring one. */
 export const loadSales = newest(readSales, async (answer, user) => {
-  // Somebody else has signed in meanwhile.
+  // Somebody else has signed in while the sales were read.
   if (user !== page.ME?.id) return
   const isNewest = chosen.year === page.YEARS[0]
   const isRead = takeSold(answer)
@@ -145,8 +148,8 @@ export const loadSales = newest(readSales, async (answer, user) => {
 })
 
 /**
- * Reads what the report is first drawn from: what dealers bought, and what they sold only if `isWhole`, or if there would be nothing to draw. Answers
- * why that failed, and in `isElsewhere` whether there is a history at all, perhaps out of this login's reach.
+ * Reads what the report is first drawn from: what dealers bought. What they sold is read with it only if `isWhole`, or if there are no purchases.
+ * Answers the error, and in `isElsewhere` whether the distributor has a history, even if this login may read none of it.
  */
 export async function loadHistory(
   user: string,

@@ -7,15 +7,15 @@ export interface Report {
   /** How many months from January on are compared with those of the year before. */
   upto: number
   label: 'Purchases' | 'Revenue'
-  /** The chosen figure in scope, month by month: of the year and of the two before it. */
+  /** The chosen figure of all that the report covers, month by month: in `year` (`cur`), and in the two years before it. */
   cur: number[]
   prev: number[]
   prev2: number[]
-  /** Every dealer in scope. */
+  /** A row for each dealer that the report covers. */
   rows: Ranked[]
-  /** Whether the year's documents of a dealer in the report were not read. */
+  /** Whether there is a dealer in the report whose documents of the year were not read. */
   isUnread: boolean
-  /** Whether a dealer's documents of the year before were not read. */
+  /** Whether there is a dealer in the report whose documents of the year before were not read. */
   isUnreadBefore: boolean
 }
 

@@ -64,7 +64,7 @@ export const correctionKey = ({ dealer, territory_code, dealer_name, product_cod
 
 export const noMonths = (): number[] => Array.from({ length: 12 }, () => 0)
 
-/** Months of one dealer, in a row for each year. */
+/** What one dealer bought, as a row of twelve months for each year. */
 export function purchaseRows(
   { key, terr }: Pick<Dealer, 'key' | 'terr'>,
   [months, visits, cost]: Months,

@@ -6,7 +6,7 @@ import type { LiveStore } from './live.ts'
 export type Segment = 'dealership' | 'independent'
 /** `purchases` were invoiced. `revenue` is what stores told the rep that they sold: a guide, which is never mixed with purchases. */
 export type Metric = 'purchases' | 'revenue'
-/** How a dealer's year compares with the one before: at least as much, less, nothing the year before, nothing yet this year. */
+/** A dealer's year against the one before. `up`: at least as much; `down`: less; `new`: nothing before; `lapsed`: nothing yet this year. */
 export type Direction = 'up' | 'down' | 'new' | 'lapsed'
 
 interface YearRow {
@@ -18,7 +18,7 @@ interface YearRow {
   months: number[]
 }
 
-/** What a dealer bought in a year, without the incentive. */
+/** What a dealer bought in a year, without the incentives that are billed with the goods and paid back to the dealer's people. */
 export interface PurchaseRow extends YearRow {
   /** How often somebody called on the dealer, month by month. */
   visits: number[]
@@ -29,7 +29,7 @@ export interface PurchaseRow extends YearRow {
 /** What a dealer says it sold of a product in a year, its months at the corrected price. */
 export interface SalesRow extends YearRow {
   dealer_name: string
-  /** The product's key: a part number, or `as:` and the name that several are reported under. */
+  /** The product's key: a part number, or `as:` and the name that several parts are reported under. */
   product: string
   product_code: string | null
   product_name: string | null
@@ -74,9 +74,9 @@ export const nothingRead = () => ({
   VIEW: 'report' as 'report' | 'store' | 'rep' | 'stores',
   /** The account shown, in the views of one store. */
   STORE: null as string | null,
-  /** The stores that a store's login may see, or the one account. */
+  /** For a store's login, all stores that it may see; for other people, the one account shown. */
   STORES: [] as Store[],
-  /** Whether the store shown is the login's own store. Only then may the login write. */
+  /** Whether the store shown is the login's own store. Only then may the login type figures on the page. */
   HOME: false,
   /** The key of the dealer that was matched with the store shown. */
   MINE: null as string | null,
@@ -98,7 +98,10 @@ export const nothingRead = () => ({
   EVERYWHERE: true,
   /** This system's own documents: what stores bought on them, and how many there are; whether they were ever read, and why the last try failed. */
   LIVE: { stores: [] as LiveStore[], documents: 0, isRead: false, error: null as string | null },
-  /** By year, the last month in which enough dealers bought to compare it. All dealers of the distributor count, also on the page of one store. */
+  /**
+   * By year, the last month in which enough dealers bought for a fair comparison with the year before. All dealers of the distributor count, also on
+   * the page of one store.
+   */
   FULL_TO: {} as Record<number, number>,
   /** Whether test documents count. */
   WITH_TEST: false,
@@ -111,7 +114,7 @@ export const page = { ME: null as Partial<Profile> | null, ...nothingRead() }
 
 /** What the reader has chosen to see. */
 export const nothingChosen = () => ({
-  /** A territory's code, a dealer's key, a product's key, a group's id. */
+  /** The next four fields hold a territory's code, a dealer's key, a product's key and a group's id. */
   terr: null as string | null,
   dealer: null as string | null,
   product: null as string | null,

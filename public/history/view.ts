@@ -72,7 +72,7 @@ export function drawView({ role, dealer_id }: Partial<Profile>): void {
   const isAlone = isStorePage()
   // In the report, Back leads to the top of the page. On a store's page it leads to where the reader had scrolled.
   history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
-  // People at a store are measured by what it sold. Those who look after many stores go by what was invoiced.
+  // The page of one store begins with what the store sold, the other views with what was invoiced.
   chosen.metric = isAlone ? 'revenue' : 'purchases'
   $('titleSub').textContent = subs[page.VIEW]
   $('cproCard').hidden = $('shopCard').hidden = !isAlone || !page.STORE

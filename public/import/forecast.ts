@@ -28,7 +28,7 @@ export interface PricePlan {
 
 type Amount = number | string | null | undefined
 
-/** Money is equal when it is to the cent; blank is no amount, and not 0. */
+/** Whether two amounts are equal, to the cent. A blank equals only another blank, and not 0. */
 export function eqNum(a: Amount, b: Amount): boolean {
   const cents = (amount: Amount) =>
     amount === null || amount === undefined || amount === '' ? null : toCents(Number(amount))

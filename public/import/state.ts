@@ -16,7 +16,10 @@ export const page = {
   TAB_OFF: new Set<string>(),
   /** What somebody has chosen for new part numbers that resemble one on file (`preview/twins.ts`): that part, or a part of its own. */
   MEANT: new Map<string, string>(),
-  /** Whether parts that are missing on the tab "OEM Master" are no longer the manufacturer's. Stores are then billed for them. */
+  /**
+   * Whether the person has chosen that the manufacturer no longer bills the parts that are missing on the tab "OEM Master". Stores are then billed
+   * for them.
+   */
   UNTAGS: false,
   TABS: [] as Tab[],
   LISTS_ON_FILE: [] as string[],

@@ -34,7 +34,10 @@ function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
   return (isSameCall && rnReturnUrl()) || `accounts.html?t=${page.TERR?.id ?? territory_id}&a=${account_id}`
 }
 
-/** Leaves the call's paper as it is, and says what of it is still to be done. */
+/**
+ * Leaves the call's paper as it is, and leads to the page where the call was opened, or else to the store's record. A message there says how many of
+ * the call's documents are not finished.
+ */
 export async function doneWithCall(): Promise<void> {
   const doc = page.SHOWING!
   const { data } = await readCall(doc)

@@ -36,8 +36,8 @@ export interface OrderLine {
   /** How many units each of the three weeks adds to the need. */
   wk: [number, number, number]
   /**
-   * What the territories lack for the three weeks together. A week in which that falls lowers this sum, but counts as 0 in `wk`, so `wk` may add up
-   * to more.
+   * What the territories lack until the end of the third week. If a territory lacks less at the end of a week than at its beginning, that week adds
+   * nothing to `wk`, so `wk` may add up to more than this.
    */
   horizon: number
   /** The units of approved special orders. `specials` also has those that wait for approval and those that have arrived. */

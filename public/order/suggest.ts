@@ -25,7 +25,7 @@ async function read() {
   takenOff.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, nextWeeks] = [pctNow(), weeks()]
-  // Without a plan of the calls ahead, nobody would seem to need anything.
+  // The calls ahead are planned first: without them, nobody would seem to need anything.
   await Promise.all(page.TERRS.map(({ id }) => planAhead(id)))
   const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {

@@ -11,7 +11,7 @@ const lineAt = (target: EventTarget | null): OrderLine | undefined => {
   return page.LINES.find(line => line.key === key)
 }
 
-/** Takes a line off the order, until the next press on Suggest. */
+/** Takes a line off the order, until the order is computed again. */
 function takeOff(line: OrderLine): void {
   noteTakenOff(line.key)
   page.LINES = page.LINES.filter(other => other !== line)

@@ -88,7 +88,7 @@ export const sayNotYours = (name: string, done: string, page: string): void =>
     'Not your territory',
   )
 
-/** Why a person is asked to pick a territory. */
+/** Why a person is asked to pick a territory: the one in the link doesn't exist, or the login is above all territories, or it has none. */
 export const whyAsked = (role: Role, wanted: string | null | undefined): Reason =>
   wanted ? 'lost' : rnLevel(role) === 'distributor' ? 'above' : 'loose'
 
@@ -119,7 +119,7 @@ export async function settleTerritory(
   return territory
 }
 
-/** What a page covers that shows either one territory or all of them. */
+/** The territories of a page that shows either one of them or all. */
 interface Scope {
   TERRS: Territory[]
   /** The territories that this login works. */

@@ -48,7 +48,7 @@ export function acceptFiles(area: HTMLElement, picker: HTMLInputElement, take: (
     picker.click()
   })
   picker.addEventListener('change', () => handOver([...(picker.files ?? [])]))
-  // A file that misses the area would open in place of the page.
+  // Without this, a file that is dropped beside the area would open in place of the page.
   for (const type of ['dragover', 'drop'] as const) document.addEventListener(type, event => event.preventDefault())
   document.addEventListener('dragover', event => area.classList.toggle('over', isOver(event)))
   document.addEventListener('drop', event => {

@@ -5,9 +5,9 @@ export interface Fold {
   /** Identifies the heading within its table, also after a redraw. */
   key: string
   label: string
-  /** What the rows come to, written behind the label. */
+  /** What is under the heading, written behind the label: “3 documents · $120.00”. */
   note: string
-  /** What among the rows still waits for somebody. */
+  /** What under the heading still waits for somebody: “2 unsigned”. */
   waits?: string | false
   columns: number
   /** How far the heading is indented. */

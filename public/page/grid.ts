@@ -86,7 +86,7 @@ export function wireGridKeys(
     const down = ({ Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
     const along = across && isFigure(box) ? { ArrowLeft: -1, ArrowRight: 1 }[key] : undefined
     if (!down && !along) return
-    // In a number box an arrow would change the figure.
+    // Otherwise the browser would change the figure in a number box when an arrow is pressed.
     event.preventDefault()
     const column = across && key === 'Enter' && anchor?.row === row ? anchor.place : place
     anchor = null

@@ -16,7 +16,7 @@ export function moreMenu(wrap: string): () => void {
     if (on && beyond) menu.style.translate = `${-beyond}px`
   }
   button.addEventListener('click', () => open(!!menu.hidden))
-  // A tablet may be turned while the menu is open.
+  // If a tablet is turned while the menu is open, the menu gets its place anew.
   addEventListener('resize', () => menu.hidden || open(true))
   // The button takes the focus first: a dialog that an entry opens gives it back there, since the entry itself is hidden again.
   menu.addEventListener('click', () => button.focus({ preventScroll: true }), true)

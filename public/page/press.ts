@@ -1,7 +1,7 @@
 // Leaving a box may remove or redraw its row, and so move the very button that was pressed to leave it. So the redraw waits until the press is over,
 // and happens just before the click is handled: Save then saves what the page shows.
 
-/** Rows with a box that was left by a press, each with what is still to be done. */
+/** What has to wait until the press is over, each with its row: the press has taken the focus from a box there. */
 let waiting: { row: Element; act: () => void }[] = []
 let isPressing = false
 

@@ -14,14 +14,14 @@ export interface Removal {
   run: () => unknown
   /** A word that has to be typed first. */
   word?: string | false
-  /** The word may be typed in small letters, too. */
+  /** The word that has to be typed may be in small letters, too. */
   anyCase?: boolean
 }
 
 const ok = () => $<HTMLButtonElement>('removeOk')
 const cancel = () => $('removeCancel')
 
-/** OK is out of reach until something is typed or chosen. */
+/** Enables the button that deletes, or disables it until something is typed or chosen. */
 export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
 
 /** Hides the button that deletes. Call it when the deletion is refused, and the person can only cancel. */

@@ -31,7 +31,7 @@ export function longList<T extends { id: string }>(
   let rowOf: (row: T) => Markup
   let heights: (number | undefined)[] = []
   let averageHeight = 44
-  /** The rows in the page: from the first of these up to the last, without it. */
+  /** Which rows are in the page, by their numbers: from `first` up to the one before `last`. */
   let first = 0
   let last = 0
 

@@ -9,7 +9,10 @@ import { tell } from './controls.ts'
 type InkToSave = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
-  /** Starts with a clean pad. `name`: who signed last. `people`: the store's, or the store's id to read them by; without it none are offered. */
+  /**
+   * Starts with a clean pad. `name`: who signed last. `people`: the store's people, or the store's id to read them by. Without `people` no names are
+   * offered.
+   */
   begin: (name: string | null, people?: Signer[] | string) => void
   /** The signer's name, as it is in its box. */
   signer: () => string | null

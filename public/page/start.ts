@@ -103,11 +103,12 @@ function reloadWhenOutdated(): void {
   const renew = () => {
     if (!hasUnsavedWork() && !document.querySelector('dialog[open]')) location.reload()
   }
-  // Back may show the page as it was left, and it would ask for a signature that was given since.
+  // Back may show the page as it was left. If this tab has written something since, the page is outdated: it may ask for a signature that was given,
+  // for instance.
   addEventListener('pageshow', event => {
     if (event.persisted && rnWroteSince()) renew()
   })
-  // A tablet sleeps with the page open, and wakes on another day.
+  // A tablet may sleep with the page open and wake on another day. The page is outdated then.
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden && rnToday() !== day) renew()
   })

@@ -5,7 +5,10 @@ import { client } from './client.ts'
 
 export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][number]
 
-/** These orders, the newest first, each with its number of lines, units and special orders. With an error, these numbers may be too low. */
+/**
+ * The orders that the warehouse has placed with its supplier and not received yet, the newest first, each with its number of lines, units and special
+ * orders. With an error, these numbers may be too low.
+ */
 export async function readStockOrders() {
   const [docs, lines, specials] = await Promise.all([
     client
@@ -25,7 +28,7 @@ export async function readStockOrders() {
       client
         .from('rn_special_orders')
         .select('stock_order_id, rn_stock_docs!inner(kind)')
-        // A special order whose approval was taken back no longer waits, though its part is still coming.
+        // A special order whose approval was taken back isn't counted: it no longer waits for its part, though the part is still coming.
         .eq('status', 'approved')
         .eq('rn_stock_docs.kind', 'order')
         .eq('rn_stock_docs.status', 'draft'),

@@ -60,7 +60,7 @@ export function weekBox(
   onDateChosen(box.id, () => void showTyped())
   before!.addEventListener('click', () => void show(step(asked, -1)))
   after!.addEventListener('click', () => void show(step(asked, 1)))
-  // Back may show this page as it was left, without what was saved on another page since.
+  // Back may show this page as it was left. The week is read again, because something may have been saved on another page since.
   addEventListener('pageshow', event => {
     if (event.persisted && asked) void load(asked)
   })

@@ -14,7 +14,7 @@ export interface PaidWith {
   payments?: PaperPayment[]
 }
 
-/** What the store has said when it signed comes before its usual way to pay. */
+/** If the store said how it pays when it signed, that counts. Otherwise its usual way to pay does. */
 export const paidWith = (
   { paid_by }: Pick<Payable, 'paid_by'>,
   way: PayMethod = 'net30',

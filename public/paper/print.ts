@@ -3,7 +3,7 @@ import { afterPrint } from '../theme/index.ts'
 import { breakShown } from './break.ts'
 import { sheetClass } from './letterhead.ts'
 
-/** Removes the marks that `rnPrintPrep` has set, at the next tap or key. Null when there are none. */
+/** The listener that removes the marks of `rnPrintPrep` at the next tap or key. Null while nothing is marked. */
 let unmark: (() => void) | null = null
 
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0

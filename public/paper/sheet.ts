@@ -32,7 +32,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
   )
 }
 
-/** The date on the paper. Before a delivery is handed over that is today, because the handover will write its own day. */
+/** The date on the paper. For a delivery that isn't handed over yet it is today, because the handover will write its own day onto the document. */
 export const rnPaperDate = ({ status, delivered_at, voided_at, doc_date }: PaperDocument): string =>
   status === 'ordered' && !delivered_at && !voided_at ? rnToday() : (doc_date ?? '')
 

@@ -29,7 +29,10 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines:
   return docs.data.map(doc => ({ doc, lines: lines.data.filter(({ invoice_id }) => invoice_id === doc.id) }))
 }
 
-/** The names of those who have handed the documents over, by their ids. Often this login can't read their profiles. */
+/**
+ * The names of those who have handed the documents over, by their ids. A function of the database tells them, because this login often can't read the
+ * profiles of other people.
+ */
 async function deliverers(docs: Row<'rn_invoices'>[]): Promise<Map<string | null, string | null>> {
   const ids = [...new Set(docs.flatMap(({ delivered_by }) => delivered_by ?? []))]
   const names = await Promise.all(ids.map(id => client.rpc('rn_person_name', { p_id: id }, { get: true })))

@@ -8,7 +8,9 @@ import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from 
 let offline: Remark | null = null
 /** Whether the application's files come from the worker's copy, because their server doesn't answer. */
 let serverStale = false
-/** A counter, not a time: goes up with every newer remark. A planned repaint is dropped if it has changed by then. */
+/**
+ * A counter that goes up with each new remark and with each repaint that is planned. A planned repaint is dropped if the counter has changed by then.
+ */
 let hideAt = 0
 /** How often the bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
 let results = 0

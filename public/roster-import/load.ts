@@ -42,7 +42,7 @@ export function useTerritory({ accounts, roster }: Read): void {
   build()
 }
 
-/** Reads another territory. The screen is cleared first, because it still shows the territory before. */
+/** Reads another territory. The screen is cleared first, because it still shows the previous one. */
 export const loadTerritory = newest(
   (territory: string) => {
     page.TERR = null

@@ -1,4 +1,4 @@
-// What the Payouts page knows: what the stores of a territory paid their people in one week, or those of every territory.
+// What the Incentives page knows: what the stores of a territory paid their people in one week, or those of every territory.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnPeriodFor, type Profile, type Territory } from '../session/index.ts'
@@ -34,7 +34,7 @@ export type Payout = Pick<
   | 'list_week'
 > & { rn_account_employees: Payee | null; rn_spiff_runs: Pick<Run, 'week_ending'> }
 
-/** Tokens handed over at the shelf, by their color and the territory whose rep claims them back. */
+/** Cash that reps have paid out at stores, by the color of the tokens that it was for, and by the territory whose rep claims it back. */
 export type Cash = Pick<Row<'rn_spiff_lines'>, 'territory_id' | 'colour' | 'qty' | 'paid'>
 
 /** What one store entered for one week. */
@@ -59,7 +59,7 @@ export interface Copied {
   name: string | null
   account_id: string | null
   was: number
-  /** What an earlier copy had for the payee, if that was more than `was`. */
+  /** What the payee was to get in an earlier copy, if that was more than in the last one (`was`). */
   earlier: number | null
   now: number
 }

@@ -33,7 +33,7 @@ export interface CountRow {
   expected: number
   /** The ledger's quantity under each spelling. It is sent along with a count, which is refused if the stock has moved since. */
   seen?: OnHand['seen']
-  /** What the box holds. Blank is not counted; 0 is. */
+  /** The text in the box where the quantity is typed. Blank means that the part was not counted, 0 that there is none of it. */
   counted: string
 }
 

@@ -1,10 +1,10 @@
-// The versions of the application on this device. Each is one set of files, and comes into use once all of them are here. Files are kept under the
-// mark of their content, so one that a new version hasn't changed is there already.
+// The versions of the application on this device. Each is one set of files, and comes into use once all of them are here. A file is kept under a hash
+// of its content, so one that a new version hasn't changed is there already.
 import { worker } from './scope.ts'
 
 export interface Version {
   mark: string
-  /** Addresses of files, each with the mark of its content. */
+  /** Addresses of files, each with a hash of the file's content. */
   files: Record<string, string>
 }
 
@@ -110,7 +110,7 @@ async function tidy([inUse, ...older]: Kept[]): Promise<void> {
   await Promise.all(others.map(name => caches.delete(name)))
 }
 
-/** A page that hasn't changed may have come with an older version, and names that version's files. Here it gets the current mark. */
+/** Puts the current version's mark into a page. A page that hasn't changed since an older version still has the addresses of that version's files. */
 async function namingFilesOf({ mark }: Version, page: Response): Promise<Response> {
   const text = await page.text()
   const before = /<!-- (\w+) -->\s*$/.exec(text)![1]!

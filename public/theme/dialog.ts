@@ -6,7 +6,7 @@ import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 interface Options {
   /** What Escape and Back do. Without it there is no way out. */
   leave?: () => void
-  /** Asked before Escape or Back calls `leave`. Nobody may have meant to leave: a hand that brushes the edge of the screen counts as Back. */
+  /** Asked before Escape or Back calls `leave`, because people may go back by mistake: a hand that brushes the edge of the screen counts as Back. */
   mayLeave?: () => boolean | Promise<boolean>
   /** Escape does nothing. */
   isFirm?: boolean

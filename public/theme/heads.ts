@@ -35,7 +35,9 @@ const heightOf = (part: Element) => part.getBoundingClientRect().height
 
 const hiddenRow = () => assign(document.createElement('tr'), { hidden: true })
 
-/** The table for paper, or null where it isn't printed or has nothing to repeat. */
+/**
+ * The copy of a table that is printed in its place, with a head for each row. Null if the table or its head isn't printed, or if it has only one row.
+ */
 function rowByRow(table: HTMLTableElement): HTMLElement | null {
   const { tHead, offsetWidth: width } = table
   const rows = [...table.rows].filter(row => row.parentElement !== tHead && heightOf(row))
@@ -80,7 +82,8 @@ function columnsOf({ rows }: HTMLTableElement, width: number): HTMLElement {
 
 function repeatHeads(): void {
   for (const old of document.querySelectorAll('.rnHeads')) old.remove()
-  // On paper, fixed elements would appear wherever the page is scrolled to. So these are placed on the page itself.
+  // `.everySheet` is a fixed line, which other browsers print on every sheet. Apple's would print it wherever the page is scrolled to, so there it is
+  // placed on the page itself.
   for (const line of document.querySelectorAll<HTMLElement>('.everySheet')) line.style.position = 'absolute'
   const made = new Map<Element, HTMLElement>()
   asOnPaper(() => {
@@ -97,6 +100,6 @@ function repeatHeads(): void {
 }
 
 export function setUpHeads(): void {
-  // Added after the page's own listeners, which may draw what is printed only then.
+  // Added after the page's own listeners for `beforeprint`, and so called after them: some of them draw what is printed.
   if (isApple()) addEventListener('load', () => addEventListener('beforeprint', repeatHeads))
 }

@@ -11,7 +11,8 @@ let stepsDone = Promise.resolve()
 let isEntryOwed = false
 
 export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
-  // The card's own entry comes back first: this overlay lies on top of it, and the Back that closes the overlay must not skip the card.
+  // A Back has used up the history entry of the card below this overlay. The card gets it back first. Otherwise one Back would close the overlay, and
+  // the next would leave the page instead of closing the card.
   if (isEntryOwed) return void settleOwedEntry(false).then(() => pushEntry(mark))
   // An entry that is added during a step through the history could end up anywhere.
   if (endStep) return void (stepsDone = stepsDone.then(() => pushEntry(mark)))
@@ -57,7 +58,7 @@ const stepBack = () =>
     history.back()
   })
 
-/** Removes the entry of an overlay that has closed by itself, without the page noticing. */
+/** Removes the history entry of an overlay that was closed by anything else than Back. Nothing on the page reacts to this step back. */
 export const dropLayerEntry = (): Promise<void> =>
   (stepsDone = stepsDone.then(() => (isLayer(history.state) ? stepBack() : undefined)))
 

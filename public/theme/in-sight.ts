@@ -41,7 +41,7 @@ function uncover(box: Element): void {
 }
 
 export function setUpSight(): void {
-  // The browser scrolls to what has the focus only after this event.
+  // Whether a bar covers the element is looked up one frame later, because the browser itself scrolls to the element only after this event.
   document.addEventListener(
     'focusin',
     ({ target }) =>

@@ -114,7 +114,7 @@ export function rnBarStart(from = 0, now = false): void {
   }
   if (now || shown) show()
   else {
-    // Measuring the header makes the browser lay out the page, so that waits until the effect of the press shows.
+    // The header is measured only when the effect of the press shows, because measuring makes the browser lay out the page.
     frame = requestAnimationFrame(() => schedule(0, () => place?.()))
     schedule(120, show)
   }

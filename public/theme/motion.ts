@@ -11,7 +11,7 @@ const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
 const pieces = ['pages', 'views', 'dialogs'] as const
 type Pieces = Record<(typeof pieces)[number], boolean>
 
-/** What a stored setting asks for; null when nothing may move. */
+/** Which animations a stored setting allows; null when nothing may move. */
 export function motionPieces(stored: string | null): Pieces | null {
   const setting = stored || 'on'
   if (setting === 'off' || setting === 'tripped') return null
@@ -136,7 +136,7 @@ function holdPage(transition: () => ViewTransition | null): void {
   })
   // After six seconds the content shows even if reads are still missing, because a blank page is worse than one without an animation.
   setTimeout(reveal, 6000)
-  // Added to the window, so that it runs last: a page may ask first whether somebody really leaves it.
+  // This listener is on the window, so that it runs last: a page may ask first whether somebody really leaves it.
   addEventListener('click', highlightTappedTab)
 }
 

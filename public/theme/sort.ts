@@ -67,7 +67,7 @@ export function markSorted(heading: HTMLTableCellElement, direction: number): vo
 
 /** Lets the keyboard reach the headings that sort, and no others. */
 function makeHeadingsFocusable(): void {
-  // Looked up by way of the table heads: for the headings directly, the browser would look at every cell of a long list.
+  // The headings are looked up through the table heads. To find them directly, the browser would look at every cell of a long list.
   const heads = [...document.querySelectorAll('thead')]
   heads.forEach(keepInSight)
   for (const cell of heads.flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {

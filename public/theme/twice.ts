@@ -1,4 +1,4 @@
-// People press twice. If the first press has put something else in that place, the second is ignored: it was meant for what was there before.
+// People press twice. If the first press has put something else under the finger, the second is ignored: it was meant for what was there before.
 
 /**
  * Two presses count as a double press if they are at most so many pixels apart. Browsers also report a double click when somebody quickly presses the

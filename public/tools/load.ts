@@ -135,7 +135,10 @@ export async function showMore(): Promise<void> {
   await refresh()
 }
 
-/** Reads everything again before a question names it. That redraws the pressed button, so the new one gets the focus. */
+/**
+ * Reads everything again, so that the question before a deletion is about what is there now. The reading redraws the button that was pressed
+ * (`button` is its selector), so the new button gets the focus.
+ */
 export async function reread(button: string): Promise<void> {
   await refresh('scope')
   $('found').querySelector<HTMLElement>(button)?.focus({ preventScroll: true })

@@ -1,4 +1,5 @@
-// What the page knows of the chosen accounts. Null means that something could not be read: then none of it can be deleted.
+// What the page knows of the chosen accounts. A list or a number that could not be read is null. The page then offers no button to delete what it
+// stands for.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 

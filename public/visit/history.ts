@@ -44,8 +44,8 @@ const addUp = (one: number | null, other: number | null): number | null =>
 export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
-  // If the store has two open calls, the sheet of one shows the other among the past calls. That one's lines have a request of their own: so all
-  // requests are the same as for the other call's sheet, and the device's copy can answer them.
+  // If the store has two open calls, the sheet of each shows the other among the past calls. The other's lines are read by a request of their own,
+  // the same as on its own sheet. So the device's copy can answer all requests of both sheets.
   const open = others.find(({ status }) => status === 'open')
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   const begun = open && readLines(open.id)

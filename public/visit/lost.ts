@@ -91,7 +91,10 @@ interface Lost {
   qty: number
 }
 
-/** Reads the dialog's rows: each part once, with its line on the call or a new one. `wrong`: rows without a known part number or a quantity. */
+/**
+ * Reads the dialog's rows: each part once, with its line on the call or a new one. `wrong`: the part numbers in rows whose part is unknown or whose
+ * quantity is missing.
+ */
 function readLost(): { lost: Lost[]; wrong: string[] } {
   const [found, wrong]: [Map<string, Lost>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {

@@ -36,7 +36,7 @@ export interface Visit {
   /** The rep took a submitted delivery back, to hand the goods over himself. */
   carried_by_rep: boolean
   updated_at: string | null
-  /** By the database's clock: the last save of the call knew of all goods that the store had turned down until then. */
+  /** A time by the database's clock: the last save of the call knew of all goods that the store had turned down by then. */
   heard_until?: string | null
   created_at: string | null
   /** The login that last saved the call. Null while nobody has begun it: the database has opened it because goods have come in. */
@@ -186,7 +186,7 @@ export const page = {
   ARRIVED: [] as Arrival[],
   /** Why the special orders could not be read; null when they were. */
   REQS_ERROR: null as string | null,
-  /** By the database's clock: this sheet knows of all goods that the store had turned down until then. */
+  /** A time by the database's clock: this sheet knows of all goods that the store had turned down by then. */
   HEARD_UNTIL: null as string | null,
 
   /** The lines of the order summary as indexes of `LINES`: those still to be billed, and those on paper that the rep can't change any more. */

@@ -36,8 +36,8 @@ const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at = -Infinity) => Math.abs(rnTrueNow() - at) < WARM_FRESH_MS
 
 /**
- * Names the past calls that a store was made ready with. When another call has ended, or two calls of one day have changed places, its sheet sends
- * other requests, and the store is made ready again.
+ * Names the past calls that a store's sheet shows. When another call has ended, or two calls of one day have changed places, the sheet sends other
+ * requests, and the store is made ready for work without signal once more.
  */
 function stateOf(id: string): string {
   const visits = page.VISITS_BY.get(id) ?? []
@@ -74,7 +74,10 @@ async function readDist() {
   return answer
 }
 
-/** Makes one store ready. Answers false when there was no answer, or the rep has gone on to a call: reading on would slow that down. */
+/**
+ * Reads all that work at one store needs without signal. Answers false when there was no answer, or when the rep has gone on to a call, which further
+ * reading would slow down.
+ */
 async function prepare(id: string, mayGoOn: () => boolean): Promise<boolean> {
   const open = await readOpenVisits(id)
   if (!open.status || !mayGoOn()) return false
@@ -147,5 +150,5 @@ export function warmQuietly(): void {
   void prepareAll(WARM_RUN)
 }
 
-/** Stops making stores ready: to be called before a call is opened. */
+/** Stops reading ahead what stores need for work without signal: to be called before a call is opened. */
 export const warmPause = (): void => void (WARM_RUN += 1)

@@ -10,7 +10,7 @@ import { show } from './views.ts'
 
 const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
 
-/** Whether the page is complete. If `loadCan` gets an answer after that, it has to load the deliveries itself. */
+/** Whether the page has been opened and its lists were read. If `loadCan` gets an answer after that, it has to load the deliveries itself. */
 let isComplete = false
 
 /** Finds out what this login may do here. A question without an answer counts as a no, and is asked again. */

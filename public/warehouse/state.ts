@@ -39,7 +39,7 @@ export const page = {
   PRICEBASIS: null as PriceBasis | null,
 
   ROUND: [] as Delivery[],
-  /** Deliveries that were taken back in the last hours. */
+  /** Deliveries that were voided in the last hours, or that the rep has taken over. */
   GONE: [] as Gone[],
   /** Why the last reading of `ROUND` failed, if it did. `ROUND` is then an earlier one. */
   ROUND_UNREAD: '',
@@ -58,7 +58,7 @@ export const page = {
 }
 
 /**
- * The changes that the page reacts to. `queue`: the loads to pull, or the reps' requests to discard some of them; `load`: the open load; `round`: the list
- * of deliveries; `drop`: the open delivery.
+ * The changes that the page reacts to. `queue`: the loads to pull, or the reps' requests to discard some of them; `load`: the open load; `round`: the
+ * list of deliveries; `drop`: the open delivery.
  */
 export const { changed, whenChanged } = changes<'queue' | 'load' | 'round' | 'drop'>()

@@ -1,4 +1,5 @@
-// The heading for a finished load or delivery: its day if that is in this week, later its week, and then its month.
+// The heading under which a finished load or delivery is folded away: its day if that is in this week, its week if it is at most 35 days old, and
+// else its month.
 import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 
 interface Tier {

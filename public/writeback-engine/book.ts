@@ -25,10 +25,10 @@ export const valueAt = (sheet: WorkSheet | undefined, row: number, column: numbe
 export const isBlank = (cell: CellObject | undefined): boolean =>
   !cell || (!cell.f && (cell.v === undefined || cell.v === ''))
 
-/** Somebody's own entry: neither blank nor what a formula answers. */
+/** Whether somebody has typed the cell's value: the cell is neither blank nor a formula. */
 export const isTyped = (cell: CellObject | undefined): boolean => !isBlank(cell) && !cell!.f
 
-/** The last row in use, also when it only waits to be filled. */
+/** The number of the last row in use, even if that row is still blank and only prepared for a call. */
 export const lastRowOf = (sheet: WorkSheet): number =>
   Math.max(sheet['!data']?.length ?? 0, Number(/\d+$/.exec(sheet['!ref'] ?? '')?.[0] ?? 0))
 

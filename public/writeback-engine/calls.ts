@@ -11,11 +11,11 @@ interface Dated {
 }
 
 export interface Call {
-  /** The call's date; of one whose date can't be read, the nearest day that is known. */
+  /** The call's date. If it can't be read: the day on which its week ends, or else the date of the call before or after it. */
   iso: string
   /** The day on which the call's week ends; empty without one. */
   we: string
-  /** What messages call it: its date on the card, or its row if the date can't be read. */
+  /** How messages name the call: by its date on the card, or by its row if the date can't be read. */
   label: string
   /** For a call on the card whose date can't be read: whether it may be the call `visit`. */
   mayBe?: (visit: Dated) => boolean

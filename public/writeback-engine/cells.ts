@@ -45,7 +45,8 @@ function cellsOf(row: string): Cell[] {
     row.matchAll(/<c(\s[^>]*?)?(?:\/>|>(.*?)<\/c>)/gs),
     ({ index, 0: whole, 1: tag = '', 2: content }) => {
       const reference = attribute(tag, 'r')
-      // Some programs leave out where a cell is, and go by the order. A new cell that says so would then be a second one in its place.
+      // Some programs don't write where a cell is, because the order of the cells tells it. Such a row isn't edited: a new cell could get the place
+      // of an old one.
       if (!reference) throw new Error('its cells do not say where they stand')
       const style = /^\d+$/.exec(attribute(tag, 's') ?? '')?.[0]
       return {

@@ -8,7 +8,7 @@ const pieces = /"[^"]*"|'[^']*'|&quot;.*?&quot;|&\w+;|[\p{L}\p{N}_.$\\?]+/gsu
 const lastColumn = 16_384
 const lastRow = 1_048_576
 
-/** A formula as it reads so many rows and columns further on; null where that can't be told for sure. */
+/** The formula as a spreadsheet program would change it to move it by so many rows and columns; null if that can't be told for sure. */
 export function shifted(formula: string, rows: number, columns: number): string | null {
   // A formula can't be moved safely if it names a table or another workbook, or if its quotes are written as character codes.
   let isSure = !!formula && !/[[\]]|&apos;|&#/.test(formula)
@@ -69,7 +69,10 @@ function rangeOf(places: Place[]): string {
   return from === to ? from! : `${from}:${to}`
 }
 
-/** Makes a sheet ready for figures in the cells of `written`: formulas that they hold for others move to the first cell that keeps its formula. */
+/**
+ * Makes a sheet ready for figures in the cells of `written`. If one of them holds a formula that other cells share, the formula moves to the first of
+ * these that gets no figure.
+ */
 export function moveFormulas(sheet: string, written: Set<string>): string {
   const edits: { at: number; whole: string; next: string }[] = []
   for (const { holder, sharers } of sharedFormulas(sheet)) {

@@ -29,8 +29,8 @@ const afterCalculation =
   /<(oleSize|customWorkbookViews|pivotCaches|smartTagPr|smartTagTypes|webPublishing|fileRecoveryPr|webPublishObjects|extLst)[\s>/]|<\/workbook>/
 
 /**
- * Takes out the workbook's list of formulas, and asks for a calculation as it is opened. The program then makes a new list. With the old one it would
- * offer a repair, wherever a figure has taken the place of a formula.
+ * Takes out the workbook's list of formulas, and has the spreadsheet program calculate the workbook when it is opened. The program then makes a new
+ * list. With the old list, it would offer to repair the workbook if a figure has taken the place of a formula.
  */
 export async function recalculation(archive: Archive): Promise<Replaced> {
   const replaced: Replaced = new Map()

@@ -57,7 +57,8 @@ function add(cells: PlannedCell[], cell: PlannedCell): void {
 }
 
 /**
- * The figures of a line. A part that was counted and not ordered was filled with 0: with a blank, the card's own formula would say something else.
+ * The figures of a line. If a part was counted and not ordered, 0 is written as the quantity that was put onto the shelf: for a blank, the card's own
+ * formula would show another figure.
  */
 function figuresOf({ counted, ordered }: VisitLine): Pick<PlannedCell, 'counted' | 'ordered'> {
   const count = figure(counted)
@@ -120,8 +121,8 @@ export function fillsOf(
         missingParts.add(part)
         continue
       }
-      // A part that wasn't counted has only a quantity that was filled. If its cell has to keep its formula, the part is left out. Otherwise every
-      // run would announce a figure that is never written.
+      // Of a part that wasn't counted, only the quantity that was put onto the shelf could be written. If its cell has to keep its formula, the part
+      // is left out. Otherwise every update of the card would announce a figure that is never written.
       if (counted === null && isNeeded(`${colLet(col)}${row + 1}`)) continue
       const isFilled = rows.some(each => isTyped(cellAt(sheet, each + 1, col)))
       const isCounted = rows.some(each => !isBlank(cellAt(sheet, each, col)))

@@ -1,5 +1,5 @@
-// The folder in which somebody keeps their cards, the stores' Excel workbooks. The browser remembers it for each login, and asks at the press whether
-// the page may use it.
+// The folder in which somebody keeps their cards, the stores' Excel workbooks. The browser remembers it for each login. When the person presses the
+// button to update the cards, the browser asks whether the page may use the folder.
 import { tell, withButtonOff } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { problemOf, run, type Card } from './run.ts'

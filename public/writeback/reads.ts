@@ -1,5 +1,5 @@
-// Reads what a run needs, as it is on file just now. With half of it, or with the device's copy, a call could get onto another store's card, or older
-// counts onto the right one.
+// Reads the calls and accounts for an update of the cards, as they are on file just now. If half of them were missing, or came from the device's
+// older copy, a call could get onto another store's card, or older counts onto the right one.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { withoutZeros, type Context, type Visit } from '../writeback-engine/index.ts'
@@ -55,7 +55,7 @@ export async function readTerritory(
   )
   for (const { visit_id, part_no, counted, ordered, delivered } of lines) {
     const visit = visits.get(visit_id)
-    // The card gets what went onto the shelf. Parts that are still to come wait for a later run, because no cell is written twice.
+    // The card gets what went onto the shelf. Parts that are still to be delivered are written by a later update, because no cell is written twice.
     if (visit?.status === 'complete' || delivered === null)
       visit?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
     else visit?.waiting.push(part_no)

@@ -70,13 +70,14 @@ function downloadOne(button: HTMLButtonElement): void {
 
 const buttons = () => $('cards').querySelectorAll<HTMLButtonElement>('[data-out]')
 
-/** A browser drops downloads that come in a burst. */
+/** Waits between two downloads: if many come at once, browsers drop some. */
 const pauseBetween = () => new Promise(done => setTimeout(done, 450))
 
 async function downloadAll(): Promise<void> {
   const outs = page.OUTS
   for (const button of buttons()) {
-    // If another run has begun meanwhile, `page.OUTS` has its workbooks. The rest of the earlier ones isn't downloaded.
+    // If another update of cards has begun in the meantime, `page.OUTS` holds its workbooks. Then the remaining workbooks of the earlier update
+    // aren't downloaded.
     if (page.OUTS !== outs) return
     downloadOne(button)
     await pauseBetween()

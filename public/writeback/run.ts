@@ -1,4 +1,4 @@
-// One run over many cards, one after another: each is read, written, read back and saved before the next is opened.
+// Updates many cards, one after another: each is read, written, read back and saved before the next is opened.
 import { NO_SIGNAL, RN_DATA } from '../data/index.ts'
 import { boxOf, client, numberIn, tell, withViewLocked } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnCanonRow, rnLoadCanon } from '../session/index.ts'
@@ -21,7 +21,8 @@ const reader: Reader = bytes =>
 export const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
-  // The browser may ask about the folder before this run begins, and another one may have begun since.
+  // The browser may have asked whether the page may use the folder. In the meantime, another update of cards may have begun. Then this one doesn't
+  // start.
   if ($('choices').inert) return
   tell('msg', '')
   const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))

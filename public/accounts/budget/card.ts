@@ -1,4 +1,4 @@
-// The promo budget: what a territory wrote off, gave away or used through its own account, against the share of its sales that may go that way.
+// The promo budget: what a territory wrote off, gave away or used as equipment, against the share of its sales that it may spend on that.
 import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { money, rnCompleted, rnToday, rnVoid, sum, usDay } from '../../session/index.ts'

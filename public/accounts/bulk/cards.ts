@@ -147,7 +147,7 @@ export function withoutCopies(row: ReviewRow, _: number, rows: ReviewRow[]): Rev
   if (!isReviewed(row) || row.store !== null || isOwn(row)) return row
   const { file, name, card, age } = row
   const number = custKey(card.account_no)
-  // A card with the same number is left out of the comparison: this may be that store's own workbook.
+  // If the file is named after a store with the same number, it may be that store's own workbook and no copy. So cards with this number are left out.
   const others = rows.filter(isReviewed).filter(each => !number || custKey(each.card.account_no) !== number)
   const meant = copiedFor(file, name, row, others)
   if (meant) return { file, name, skip: copyWords(meant) }

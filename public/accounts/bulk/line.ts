@@ -136,7 +136,9 @@ const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
   html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
     <span>${gold(`take its prices, shelf and people, too, though it is from ${age.year}`)}</span></label>`
 
-/** What the import takes from a card, and what the account loses by it. That depends on the other cards, too. */
+/**
+ * Says what the import takes from a card, and what it removes from the account. If another card of the same store is newer, that is only the calls.
+ */
 export function effects(row: Reviewed): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
   if (newer) return quiet(`imports only its calls: ${newerWords(newer, row)}`)

@@ -1,4 +1,4 @@
-// Which price list a card's words mean. Cards write the state and the group's short name; the lists are called after them, with more words.
+// Finds the price list that a card names in its own way: "NM QPA" on a card means the list "NMQP Product List", for instance.
 import { norm } from '../../session/index.ts'
 
 interface PriceList {

@@ -11,9 +11,9 @@ export const bulk = {
   EQUIP: null as EquipmentReview | null,
   /** The part numbers on the cards that are not in the catalogue, by their spelling. */
   UNKNOWN: new Map<string, Unknown>(),
-  /** The accounts that these cards have made: several workbooks of one store land on one account. */
+  /** The accounts that this import has made. Further workbooks of such a store update its account, and make no second one. */
   MADE: [] as Known[],
-  /** The accounts whose settings these cards have written. */
+  /** The accounts whose settings this import has written. */
   SETTLED: new Set<string>(),
   /** The settings on file as the review showed them. */
   SEEN: page.SETTINGS,

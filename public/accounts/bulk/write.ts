@@ -96,7 +96,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
 function drawBanner(run: Run, cards: Reviewed[]): void {
   const { processed, created, updated, failed, incomplete } = run
   const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
-  // A card that has only become a request has no account yet.
+  // Leaves out cards that have only become a request: they have no account yet that could lack anything.
   const lacking = cards.filter(row => row.exists && needsOf(row).length).length
   const title = failed
     ? 'Import finished with failures'

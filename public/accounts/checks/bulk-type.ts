@@ -1,4 +1,5 @@
-// A bar over the list of accounts. It gives the same type to every account that has none; exceptions are corrected on their own forms.
+// A bar over the list of accounts. It gives the same type to every account that has none. Accounts of another type are corrected in their own
+// records.
 import { batches } from '../../data/index.ts'
 import { boxOf, client, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'

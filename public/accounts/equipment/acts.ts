@@ -14,7 +14,7 @@ interface Failed {
   why: string
   /** No answer came: the act may have happened all the same. */
   isUnsure?: boolean
-  /** The part of the act that was refused. */
+  /** Which step of the act was refused, if the database names it: `stock` for instance. */
   step?: string | null
 }
 

@@ -13,7 +13,7 @@ export async function equipDistributor(): Promise<{ dist: Distributor; error: st
   return read
 }
 
-/** The price lists in which a machine's cost is looked up, the first one first. */
+/** The price lists in which a machine's cost is looked up, in this order. */
 export const listsFor = ({ equipment_price_list_id: own }: Distributor): string[] => [
   ...new Set([own, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
 ]

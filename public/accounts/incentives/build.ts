@@ -27,7 +27,7 @@ const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<f
       )}</small></span></label>`,
   )}</fieldset>`
 
-/** Shown where only tokens get a column, to say why advisors have none. */
+/** Shown where only tokens get a column, to say why services get none. */
 const nothingPaid = html`<p class="gold">No service here pays an incentive yet, so only tokens get a column. Type what each one pays on the Products / Pricing card first, under Pricing.</p>`
 
 export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {

@@ -39,6 +39,6 @@ export function wireSpiff(): void {
     rosterPeople()
     return redraw('grids')
   })
-  // Columns are named after products, and hidden when their part is gone.
+  // Shows the card anew when the catalogue was read: columns are named after products, and hidden when their part is gone.
   whenChanged(['catalogue'], () => compose(spiff.FOR ?? ''))
 }

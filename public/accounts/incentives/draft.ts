@@ -1,4 +1,4 @@
-// What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
+// What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. It is never saved by itself.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
 import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'

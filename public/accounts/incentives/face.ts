@@ -57,7 +57,7 @@ const partsControls =
   () => html`<button type="button" class="btn" id="spEven" data-act="splitEvenly">Split evenly</button>
   ${potBox('spPotIn', 'Spiff pot', spiff.DMS_POT.spiff)}${potBox('spPotOem', 'OEM pot', spiff.DMS_POT.oem)}`
 
-/** Beside a section's title: what its counts add to the spiff pot and to the OEM pot, or take from them. */
+/** The two sums beside a section's title, for the spiff pot and the OEM pot. They are hidden until `paintPots` fills them in. */
 const potPills = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
 
@@ -171,7 +171,7 @@ function drawGrids(): void {
 }
 
 function drawCard(): void {
-  // A search that somebody is typing stays: the card may be redrawn only because a save has ended.
+  // Clears the search boxes, unless somebody is typing in one: the card is also redrawn when a save has ended, for instance.
   if (!document.activeElement?.matches('[data-find]')) FIND.clear()
   drawPot()
   drawGrids()

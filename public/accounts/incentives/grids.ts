@@ -29,7 +29,7 @@ function isSplit(group: Counted): boolean {
   return new Set(methods.map(method => method === 'cash')).size > 1
 }
 
-/** The text is in a box of fixed size: when it changes, the browser lays out nothing around it. */
+/** A cell with a figure. The text is in a `span` of fixed size: when it changes, the browser lays out nothing around it. */
 const figureCell = (text: string, title?: string): Markup =>
   html`<td class="n"${title && html` title="${title}"`}><span>${text}</span></td>`
 

@@ -60,7 +60,7 @@ export interface ReportLine {
   brand: string | null
 }
 export type Payee = Pick<Employee, 'id' | 'name'>
-/** Money that a report gives to somebody without a count. */
+/** Money that a report pays a person as a sum, not by count. */
 export interface ReportPay extends Pot {
   person: Payee
   group: Counted
@@ -89,7 +89,7 @@ export interface UnplacedLine extends ReportLine, Asked {
 const noReport = () => ({
   /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
-  /** The report's money without a count, by person. */
+  /** What the report pays each person as a sum, not by count. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   /** The pot of the parts people, which also holds what is typed into its two boxes. */
   DMS_POT: emptyPot(),
@@ -308,8 +308,8 @@ export interface Pay {
 }
 
 /**
- * How each count of a group is paid. It keeps its saved lines until somebody changes it. Lines that were turned in stay for good: a correction is a
- * line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
+ * How each count of a group is paid. A count keeps its saved lines until somebody changes it. Lines that were turned in stay for good: a correction
+ * is a line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
  */
 export function paysOf(group: Counted): (person: string, column: Column) => Pay {
   const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))

@@ -79,7 +79,10 @@ const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
   return worth ? worth.funded_by === 'oem' : rnPot(payout_type) === 'oem'
 }
 
-/** What a grid's counts add to the spiff pot and to the OEM pot, or take from them, whether they are paid in cash or by card. */
+/**
+ * The sums for the spiff pot and the OEM pot beside a grid's title. What services and amounts pay is added. What tokens pay from the car maker's
+ * money is subtracted from the OEM pot, and other tokens are left out.
+ */
 export function potOf(group: Counted, { columns }: Totals): Pots {
   const pots = { spiff: 0, oem: 0 }
   for (const [i, column] of spiff.COLS[group].entries()) {

@@ -35,7 +35,10 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   ])
 }
 
-/** The new accounts that were requested and not approved yet. `mayClear`: whether this login may remove a declined request. */
+/**
+ * Names the new accounts whose requests wait for approval, and those whose requests were declined. `mayClear`: whether this login may remove a
+ * declined request.
+ */
 export function requestClauses(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')

@@ -1,4 +1,5 @@
-// Retires people, and forgets their names on reports. Both are saved at once, apart from what is typed on the card and waits for the record's save.
+// Retires people, and forgets names by which commission reports know them. Both are saved at once. What is typed on the card waits for the record's
+// save.
 import { saveRows } from '../../data/index.ts'
 import { client, confirmChange, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'

@@ -65,7 +65,7 @@ export const savedState = (card: RecordCard): unknown => savedStates.get(card)
 /** From now on, the card counts as changed if it differs from `state`. After a save, that is what was sent, without what has been typed since. */
 export const noteSaved = (card: RecordCard, state: unknown): void => void savedStates.set(card, state)
 
-/** Each state as text, kept because states are compared many times after each key. */
+/** Each state as text, kept because states are compared many times after each keystroke. */
 const texts = new WeakMap<object, string>()
 function asText(state: unknown): string {
   if (typeof state !== 'object' || state === null) return String(state)

@@ -83,7 +83,7 @@ async function comeBack(): Promise<void> {
     .filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
   if (nearest) {
-    // Waits for the event and not for `traverseTo`, which resolves earlier: the event would close the question that is open by then.
+    // Waits for `popstate`, because `traverseTo` resolves earlier. Otherwise the event would come while the question is open, and close it.
     const arrived = new Promise(done => addEventListener('popstate', done, { once: true }))
     navigation.traverseTo(nearest.key)
     await arrived

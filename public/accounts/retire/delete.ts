@@ -127,7 +127,7 @@ function pickKept({ id }: Account, none: string): Markup {
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>`
 }
 
-/** What is deleted with a copy besides its calls and documents. */
+/** What is deleted with a duplicate account besides its calls, documents and settings, as counts in words. */
 const goesToo = ({ counts }: Attachments): string[] =>
   countsInWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
 

@@ -27,7 +27,7 @@ export function holdVisits(book: Book, isBeside: boolean): void {
   assign(waiting, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
 }
 
-/** Removes what was said of a workbook, when another account opens or the changes are discarded. */
+/** Removes the message about an imported workbook, when another account opens or the changes are discarded. */
 export const clearReport = (): void => $('cardRead').replaceChildren()
 
 export const runsheetCard: RecordCard<number> = {

@@ -1,4 +1,4 @@
-// Imports a runsheet into the open account. It fills what is blank on the page, and nothing is written before the account's Save.
+// Imports a runsheet into the open account. It only fills in the page: nothing is written before the account's Save.
 import { acceptFiles, boxOf } from '../../page/index.ts'
 import {
   lostZeros,
@@ -127,7 +127,7 @@ function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'she
   return { file, shelf: onCard, visits, ...peopleAndAge(book, visits, file, thisYear()) }
 }
 
-/** Everything on the card goes onto the page as if somebody had typed it. */
+/** Fills the page from the card, as if somebody had typed there. Settings that the account has already stay as they are. */
 function fillPage(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): CardImport {
   const { card, su, info } = reading
   const { shelf: onCard, visits, spiff } = calls
@@ -171,7 +171,7 @@ function fillPage(account: Account, book: WorkBook, reading: Reading, calls: Ret
 
 /** Reads what a card is compared with, as far as the page lacks it. Returns what could not be read. */
 async function readCompared(account: string): Promise<string | false | undefined> {
-  // Waits for a save that is under way: it writes what was on the page when it was pressed.
+  // Waits for a save that is under way. Otherwise the save would also write some of what the import fills in now.
   await savingDone()
   if (!page.PRODUCTS_READ) await readCatalogue()
   await readLacking()
@@ -234,7 +234,7 @@ function useHeld(): void {
   for (const { k, v } of held) fillBox(k, v)
   held = []
   renderCountHints()
-  // The shelf's prices depend on the account's labor rate and markup.
+  // Draws the shelf again, because its prices depend on the account's labor rate and markup.
   renderShelf()
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }

@@ -56,7 +56,7 @@ interface OnFile extends CallDates {
   lines: Line[]
 }
 
-/** The lines that a call on file lacks, because they could not be read on the card until somebody corrected it. What is on file stays. */
+/** The lines and figures that a call on file lacks: they could not be read on the card until somebody corrected it. What is on file stays. */
 export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
   const known = new Map(there.map(line => [keyOf(line.part_no), line]))
   return lines.flatMap(line => {
@@ -70,7 +70,10 @@ export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['l
   })
 }
 
-/** Finds each call on file. A call without a week is the same as one of that day with a week, unless that one is another call of the workbook. */
+/**
+ * For each call of a workbook, finds the same calls on file: those with its date and week. If there are none, the date is enough where either of the
+ * two has no week. No call on file is found for two calls of the workbook.
+ */
 export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[], onFile: V[]): Map<C, V[]> {
   const found = new Map(calls.map(call => [call, onFile.filter(visit => visitKey(visit) === visitKey(call))]))
   const taken = new Set([...found.values()].flat())
@@ -156,7 +159,7 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
       why ??= refusal(await lines.upsert(some, { onConflict: 'visit_id,part_no', ignoreDuplicates }), 0)
     }
   }
-  // After a failure, the calls that were made here are deleted again. Others belong to another import.
+  // After a failure, the calls that this import has just made are deleted again. Those that somebody else's import has made meanwhile stay.
   const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- takes back what this import has just made
   for (const some of batches(own)) await client.from('rn_visits').delete().in('id', some)

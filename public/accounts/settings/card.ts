@@ -43,7 +43,7 @@ async function saveSettings({ id: account_id, distributor_id }: Account, now: Ty
   const why = refusal(answer, 0)
   if (why !== null) return { failed: `Failed: ${why}`, isHeard: tellsOutcome(answer) }
   for (const stored of answer.data!) {
-    // The container costs that the page has are those of the old price list.
+    // Drops the container costs that the page has, because they are those of the old price list.
     if (stored.price_list_id !== settingsOf(account_id)?.price_list_id) page.COSTS.delete(account_id)
     page.SETTINGS.set(account_id, stored)
   }

@@ -53,7 +53,7 @@ function planTerms(typed: string | null, inForce: string | null, isPending: bool
   return typed ? 'ask' : null
 }
 
-/** Sends, corrects or withdraws the request. The other settings are saved already. */
+/** Requests the payment terms that were typed, or corrects or withdraws the request that waits. The other settings are saved already. */
 export async function sendTerms(account: Account, typed: string | null): Promise<Step> {
   const inForce = settingsOf(account.id)?.terms || null
   // A request may be on file already: from a colleague, or from an earlier press that got no answer.

@@ -24,7 +24,7 @@ const faces = { stock: 'Stock', pricing: 'Pricing' }
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
-/** Every line as it would be saved. It is asked for many times after each key, and so kept until the current event is handled. */
+/** Every line as it would be saved. Each keystroke asks for this many times, so it is kept until the current event is handled. */
 let linesToSave: LineToSave[] | null = null
 
 /** The account and the view (Stock or Pricing) that were drawn last. */

@@ -64,7 +64,10 @@ export const shelf = {
   OUTLIERS: new Map<string, string>(),
 }
 
-/** The product behind each part number as it is typed on the shelf. Kept until the catalogue is read again, because each key looks up all lines. */
+/**
+ * The product behind each part number as it is typed on the shelf. Kept until the catalogue is read again, because each keystroke looks up the
+ * products of all lines.
+ */
 let productsByPart = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
 
 export function resolveProduct(part: string | null | undefined): Product | null {
@@ -124,7 +127,10 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
 export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
   INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
-/** The shares as they will be if the request is approved. A share that the request doesn't change keeps its present value. */
+/**
+ * A line's incentives (advisor, technician, ALT) as they will be if the request is approved. One that the request doesn't change keeps its present
+ * value.
+ */
 export const incAsked = (request: Pick<Request, 'old' | 'new'>, inForce: Triplet): Triplet =>
   inForce.map((share, i) => (request.new[i] === request.old[i] ? share : request.new[i]!))
 export const incMoney = (share: number | null | undefined): string =>

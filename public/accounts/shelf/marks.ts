@@ -1,4 +1,5 @@
-// What others did to a line's boxes: the store's own manager changed a figure, or a change of incentives waits for approval.
+// Marks on the boxes of a line: the store's own manager has changed the figure, a change of the incentive waits for approval, or the territory's
+// other accounts pay another incentive.
 import { usDayAt } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'

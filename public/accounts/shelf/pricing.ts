@@ -1,5 +1,5 @@
-// What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports:
-// a change to one is a change to the other.
+// What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports: whoever changes
+// it here has to change it there, too.
 import { toCents } from '../../session/index.ts'
 import type { Line } from './lines.ts'
 

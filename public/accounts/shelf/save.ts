@@ -40,7 +40,7 @@ type Stored = Map<string, ShelfLine>
 
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
-/** Runs for every line after each key, so the figures are set one by one: `Object.fromEntries` would take most of the time. */
+/** Runs for every line after each keystroke, so the figures are set one by one: `Object.fromEntries` would take most of the time. */
 export function lineToSave(line: Line & { id: string }, place: number): LineToSave {
   const stand = {
     id: line.id,
@@ -124,12 +124,12 @@ function planShelf(
     const inForce = page.SPIFF_HOLD ? (onFile ? incTriplet(onFile) : shelf.SHELF_LIVE.get(id)) : undefined
     if (inForce) {
       const [request, shown] = [pending.get(id), shelf.SPIFF_SHOWN.get(id)]
-      // Only typed shares are taken from the boxes. The others may show a request that was decided meanwhile.
+      // Only incentives that somebody has typed are taken from the boxes. The other boxes may show a request that was decided meanwhile.
       const stays = request ? incAsked(request, inForce) : inForce
       const triplet = incTriplet(line).map((share, i) => (typed.includes(INC_KEYS[i]!) ? share : stays[i]!))
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
-      // Requests the shares if somebody has typed one, unless a request that this page shows asks for the same shares already.
+      // Requests the line's incentives if somebody has typed one, unless a request that this page shows asks for the same ones already.
       else if (isWaiting ? !incSame(triplet, stays) : INC_KEYS.some(key => typed.includes(key)))
         plan.ask.push({ line: id, part_no: line.part_no, triplet, inForce, request })
       assign(now, sharesOf(inForce))
@@ -191,7 +191,7 @@ async function send(
 ): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const [old_advisor, old_tech, old_alt] = inForce as [number | null, number | null, number | null]
-  // A share with the same old and new value is no part of the request.
+  // Where the old and the new value of an incentive are the same, the request doesn't ask to change it.
   const shares = { new_advisor, new_tech, new_alt, old_advisor, old_tech, old_alt }
   const table = () => client.from('rn_spiff_changes')
   const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: inForce, new: triplet })
@@ -276,7 +276,7 @@ async function write(
   isAgain = false,
 ): Promise<{ why: string; known?: LineToSave[] } | { note: string }> {
   const table = () => client.from('rn_account_products')
-  // Another tab may have asked for a change since, and a line has only one open request.
+  // Reads the waiting requests again, because another tab may have made one since, and a line can have only one.
   const [pending, reading] = await Promise.all([
     page.SPIFF_HOLD ? readPending(account.id) : new Map<string, Request>(),
     rnFetchAll(() => table().select('*').eq('account_id', account.id)),
@@ -305,7 +305,7 @@ async function write(
       (stored.get(id as string) ?? lines.find(line => line.id === id))?.part_no,
     ),
   )
-  // Somebody has put the same part on the shelf since it was read. After another reading, their line shows, too.
+  // Somebody else has put the same part on the shelf since it was read. `write` reads the shelf again, and then their line shows, too.
   if (written.error?.code === '23505' && !isAgain) return write(account, lines, known, redraw, true)
   const why = refusal(written, 0)
   if (why !== null) return { why, ...(tellsOutcome(written) && { known }) }
@@ -337,7 +337,7 @@ async function write(
       }
   }
   const hasChanged = plan.ask.length + plan.withdraw.length > 0
-  // If the requests can't be read back, those that were made here are shown.
+  // If the requests can't be read again after the save, the page shows those that it knows.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
   return { note: requestNote(plan.ask.length, plan.withdraw.length) }

@@ -7,7 +7,7 @@ import { accountsLine, territoryGrid } from './territory.ts'
 const drawGrid = territoryGrid('homeTiles')
 
 function drawHome(): void {
-  // For a login without a territory of its own this is the first one whose stores it may read. The names of all territories can be read by everybody.
+  // A login without a territory of its own gets the first one whose stores it may read: everybody can read the names, but not the stores.
   const territory =
     page.VIEWING ??
     page.TERRS.find(({ id }) => id === page.ME?.territory_id) ??

@@ -39,7 +39,7 @@ export interface Today {
   stops: Stop[]
   /** Open calls on stores that are not planned for today. */
   carried: Stop[]
-  /** Why there are no stops. */
+  /** Why `stops` is empty; null if it isn't. */
   note: string | null
 }
 

@@ -127,7 +127,8 @@ async function save(key: string): Promise<void> {
   })
   await loadTexts()
   if (problem !== null) return tellAt(slot, `Not saved: ${problem}`, 'bad')
-  // The message tells what is on file now. If somebody else has cleared the text meanwhile, a form that was not changed has saved nothing.
+  // The message tells what is on file now, not what the form shows: pressing Save on an unchanged form doesn't bring back a text that somebody else
+  // has cleared.
   tellAt(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(ownOf(slot, text))))
 }
 

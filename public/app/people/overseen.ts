@@ -52,7 +52,7 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   return message(`${store.name} is out of the group ${group.name}.`, 'ok')
 }
 
-/** Notes the new group on the stores that this page has already read. */
+/** Notes on the stores that this page has already read which group they are in now; null for none. */
 export function putInGroup(ids: string[], group_id: string | null): void {
   for (const store of [...page.ACCT_BY.values()].flat()) if (ids.includes(store.id)) store.group_id = group_id
 }

@@ -24,7 +24,7 @@ const nothingPicked = () => ({
 
 /** What is ticked and typed so far. The boxes themselves can't keep it: they are redrawn with every keystroke. */
 let picked = nothingPicked()
-/** The distributor's groups; null until they have been read. */
+/** The distributor's groups; empty while they are being read. Null before that, and when they could not be read. */
 let groups: Group[] | null = null
 
 export function resetPicker(): void {

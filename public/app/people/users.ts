@@ -79,7 +79,7 @@ function drawUsers(): void {
   const { admins, management, warehouse, territories, rest } = placePeople(page.PROFS, page, rnToday())
   const people = (list: Person[]) => counted(list.length, 'person', 'people')
   const logins = counted(warehouse.length, 'login')
-  // Nobody reads a login that is senior to their own.
+  // Nobody can read logins that are senior to their own. So only admins are told that there is no admin.
   const noAdmins = rnIsAdmin(page.ME?.role) ? 'No distributor admin' : `Not shown to a ${rnRoleLabel(page.ME?.role)}.`
   const acts = html`
     <button type="button" id="userAdd" class="btn go">+ Add a login</button>

@@ -36,7 +36,9 @@ const columns = [
   'active',
 ] as const satisfies (keyof Settings)[]
 
-/** The settings to write, or null when nothing is filled in: a row would say that somebody had set the store up. */
+/**
+ * The settings that the new store gets, or null if neither the request nor the approver has filled any in: then the store gets no row of settings.
+ */
 export function settingsAsked(asked: unknown, account_no: string | null): Partial<Settings> | null {
   const given: Record<string, unknown> = { ...(asked as Record<string, unknown> | null), account_no }
   const copy = Object.fromEntries(columns.filter(name => Object.hasOwn(given, name)).map(name => [name, given[name]]))

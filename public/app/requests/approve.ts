@@ -30,8 +30,8 @@ export async function notApproved(why: string): Promise<void> {
 }
 
 /**
- * Whether an approval was saved in spite of an error: its answer may have been lost, or the browser has sent it twice and the second one was
- * refused. If it was not saved, this says so. `why`: the reason to show; null when there was no answer.
+ * Whether an approval was saved in spite of an error: its answer may have been lost, or the browser has sent it twice and the second one was refused.
+ * If it was not saved, a message says so. `why`: the reason for that message; null when there was no answer.
  */
 export async function wasApproved(kind: Kind, id: string, why: string | null): Promise<boolean> {
   await loadRequests()

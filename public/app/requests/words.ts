@@ -148,7 +148,7 @@ function approvedWords(request: Request): string {
   }
 }
 
-/** What holds again after an approval was taken back. */
+/** What is in force after an approval was taken back: the value from before the approval, or one that somebody has set since. */
 function backToWords(request: Request): string {
   const kept = whatStays(request)
   if (kept) return kept

@@ -36,8 +36,8 @@ export const textOrNull = (typed: Record<string, string>): Record<string, string
   Object.fromEntries(Object.entries(typed).map(([name, text]) => [name, text.trim() || null]))
 
 /**
- * What is wrong with two settings, or null. They are parts of an OEM case that a store sells from one call to the next. From `high` on, the count
- * sheet suggests whole cases; below `low`, it suggests none.
+ * What is wrong with the two limits for suggesting OEM cases, or null. Both are compared with how much of a case a store sells from one call to the
+ * next. From `high` on, the count sheet suggests at least one case; below `low`, it suggests none.
  */
 export function bandsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'

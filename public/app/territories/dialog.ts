@@ -38,7 +38,7 @@ export async function editTerritory(id: string): Promise<void> {
     client.from('rn_territory_settings').select('delivery_mode, salesperson').eq('territory_id', id).maybeSingle(),
     drawLists(id),
   ]).finally(() => rnLoading(false))
-  // Another territory may have been pressed meanwhile.
+  // While the settings were read, the person may have opened the dialog of another territory.
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
   const isOffice = rnIsAdmin(page.ME?.role)

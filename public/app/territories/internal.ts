@@ -4,7 +4,10 @@ import { client, refusal } from '../../page/index.ts'
 import { norm, RN_INTERNAL, rnInternalName } from '../../session/index.ts'
 import { page, type Territory } from '../state.ts'
 
-/** Ids of the accounts made here, by territory and kind: a second try completes what the first one left behind. */
+/**
+ * The ids of accounts that this page creates, by territory and kind. A second try sends the same id, so it completes an account that was only half
+ * made.
+ */
 const ids = new Map<string, string>()
 
 function idOf(territory: Territory, kind: string): string {

@@ -174,7 +174,7 @@ export async function saveReps(territory: string): Promise<string | null> {
 
 export const reps: Card = {
   wire() {
-    // The list is redrawn, so that its ticks are compared with the territories that people are on now.
+    // After people were read again, the list is redrawn: a tick counts as changed only if it differs from what is on file now.
     whenChanged(['distributor', 'roles'], drawReps)
     $('editReps').addEventListener('change', sayWhoIsOn)
   },

@@ -1,5 +1,5 @@
-// Does what a dropped card asks for: places a call, moves it, changes its place in the order or takes it off. Where the store has a repeating series,
-// it asks whether that goes along.
+// Does what a dropped card asks for: places a call, moves it, changes its place in the order or takes it off. Where the store's calls repeat, it asks
+// whether only this call moves, or the later ones as well.
 import { askChoice, client } from '../../page/index.ts'
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { capital, everyWeeks, html } from '../../theme/index.ts'

@@ -9,8 +9,8 @@ import { page, render } from '../state.ts'
 let lastWrite = Promise.resolve(true)
 
 /**
- * Resolves when the order of the calls is saved; to false if that has failed, and the message line says so. A plan that is read before that may show
- * the calls in their old order.
+ * Resolves when the last change of the order is saved: to true, or to false after an error, which the message line has shown by then. A plan that is
+ * read before the save has ended may still have the old order.
  */
 export const orderSaved = (): Promise<boolean> => lastWrite
 

@@ -13,7 +13,7 @@ import { writeFrequency } from './write.ts'
 
 /** The store that is asked about, and the call whose card was pressed. */
 let FREQ_FOR: { account: string; call?: Call } | null = null
-/** Whether a save has failed that may have landed all the same. If so, the plan is read again when the dialog closes. */
+/** Whether a save seems to have failed. It may have worked, with only its answer lost, so the plan is read again when the dialog is closed. */
 let isUnsure = false
 
 function repeatWords(account: string, call?: Call): string {

@@ -20,7 +20,7 @@ export const matchesSearch = (name: string, filter: string): boolean =>
 
 export function poolMembers(pool: Pool): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
-  // Stores that were never called come first.
+  // When the pool is sorted by last call, stores that were never called come first.
   const lastCall = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
   return ACCTS.filter(({ id }) => !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN).sort(
     (a, b) => lastCall(a).localeCompare(lastCall(b)) || a.name.localeCompare(b.name),

@@ -21,7 +21,8 @@ export function drawPool(today: string): void {
   const next = nextCalls(page.CALLS, today)
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
-  // The search may have hidden some cards. They are shown again first: `redraw` leaves alone only what still looks as it was drawn.
+  // The search may have hidden some cards. They are shown again first: with hidden cards in it, a list that has not changed would seem changed to
+  // `redraw`, and be drawn anew.
   for (const card of $('poolList').querySelectorAll<HTMLElement>('[hidden]')) card.hidden = false
   redraw(
     $('poolList'),

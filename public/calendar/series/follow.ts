@@ -16,8 +16,8 @@ export const newCall = (day: string): Planned => ({
 })
 
 /**
- * The store's calls, together with those up to `day` that the series wants, but that are too far ahead to have a row yet. Once the series was moved
- * to a later day, nothing else would add them.
+ * The store's calls, together with calls of its series that are due by `day`, but too far ahead to have a row yet. If the series then moves to a
+ * later day, the next load adds only calls from that day on, and these would be missing.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
@@ -25,7 +25,10 @@ export function withUnwritten(day: string, own: Planned[], series: Series | unde
   return [...own, ...lacking.map(newCall)]
 }
 
-/** The planned call that is closest to a day: it moves there when a store is dropped on the day from the pool. */
+/**
+ * Of the planned calls of a store's series, the one that is closest to `day`. When the store is dropped from the pool on that day, this call moves
+ * there.
+ */
 export const closestTo = (day: string, own: Planned[], today: string): Planned | undefined =>
   own
     .filter(call => call.status === 'planned' && call.rule_date && call.planned_on >= today)

@@ -7,7 +7,10 @@ import { expectedDates, isAnchored, type Series } from './dates.ts'
 /** How far ahead calls are written. */
 const HORIZON_WEEKS = 12
 
-/** `rule_date`: the day of the store's series that the call stands for; null for a one-off. `pinned`: placed by hand, so the series leaves it. */
+/**
+ * `rule_date`: the day of the store's series that the call stands for; null for a one-off. `pinned`: somebody has placed the call by hand, so it
+ * stays on the plan even if the series wants no call there.
+ */
 export type Call = Row<'rn_planned_calls'>
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
 
@@ -64,7 +67,8 @@ export function planChanges({ accounts, settings, calls }: Plan, today: string):
       if (!call.rule_date || call.status !== 'planned') continue
       // Calls before the day that the series runs from are left over from an earlier frequency, and stay.
       const isBefore = !!series?.call_frequency_weeks && call.rule_date < (series.call_anchor ?? '')
-      // Without its pin, a call that the series does not want would be dropped by the next load.
+      // Whether the call stays on the plan even without a pin. Calls without one that are still to come, and that the series doesn't want, are
+      // deleted.
       const isSafe = call.planned_on < today || isBefore || wanted.includes(call.rule_date)
       if (call.pinned && isSafe && call.planned_on === call.rule_date) changes.unpin.push(call)
       if (!call.pinned && !isSafe && !call.visit_id) changes.drop.push(call)

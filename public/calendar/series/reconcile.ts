@@ -61,7 +61,9 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
   return answers.flatMap(answer => (isLive(answer) ? answer.data : []))
 }
 
-/** The writes that bring the plan in line. They can all run at once: none needs what another one writes. */
+/**
+ * The writes that bring the planned calls in line with the stores' series and visits. They can all run at once: none needs what another one writes.
+ */
 function writesOf({ add, drop, unpin }: PlanChanges, made: ReturnType<typeof madeCalls>): PromiseLike<unknown>[] {
   const idsOf = (some: Call[]) => some.map(({ id }) => id)
   const rows = add.map(({ account, day }) => ({

@@ -68,7 +68,10 @@ async function moveAlone({ call: id, from, to }: Move): Promise<Outcome> {
   return outcomeOf(await moveOne({ id, planned_on: from }, to))
 }
 
-/** Moves a store's whole series, by the earliest of its picked calls. Picked calls that were placed by hand move by themselves. */
+/**
+ * Moves a store's series: the earliest of its picked calls goes to its new day, and the later calls of the series follow it. Picked calls that were
+ * placed by hand earlier each go to the day that `planShift` has found for them.
+ */
 async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   const { account, call: first, to } = moves.at(-1)!
   const byHand = new Map(moves.filter(({ was_pinned }) => was_pinned).map(move => [move.call, move]))
@@ -80,12 +83,16 @@ async function moveWithSeries(moves: Move[]): Promise<Outcome> {
   return call ? outcomeOf(await moveSeries(account, to, call, own)) : CHANGED_WORDS
 }
 
-/** Moves the calls of the picked days. `follow`: the stores' series move along, and run from where these calls land. */
+/**
+ * Moves the calls of the picked days. `follow`: if they move to later days, each store's series moves along, and runs from the new day of its
+ * earliest picked call.
+ */
 export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
   inTurn(async () => {
     const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
     const isFollowed = ({ account }: Move) => isRephased && frequencyOf(account) > 0
-    // In each store's list the earliest day comes last. From that day the store's series runs.
+    // The moves of each store. When calls move to later days, the last move in the list is that of the earliest call, and the store's series runs
+    // from its new day.
     const ofStore = grouped(moves, ({ account }) => account)
     const seriesOutcomes = new Map<string, Outcome>()
     const outcomes = await withLoadingBar(() =>

@@ -36,7 +36,7 @@ export async function askShift(grabbed: string, target: string): Promise<void> {
     <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`,
     [
       { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },
-      // This answer is only offered for a move to later days: a series never moves to an earlier one.
+      // This answer is only offered when the calls move to later days: `applyShift` moves no series to an earlier day.
       ...(plan.dir > 0
         ? [{ answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` }]
         : []),

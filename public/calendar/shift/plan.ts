@@ -12,7 +12,7 @@ export interface Move {
 }
 
 export interface Shift {
-  /** How many days later the calls are to be; negative for earlier. */
+  /** By how many days the calls are to move; below 0 if they move to earlier days. */
   delta: number
   dir: 1 | -1
   moves: Move[]

@@ -121,7 +121,7 @@ export function refreshPrices(): void {
 export interface PriceLine {
   line: HTMLElement
   list: PriceList
-  /** The dated row that the line shows; a list that the product is not on has none. */
+  /** The id of the dated price that the line shows; undefined if the product is not on the list. */
   row: string | undefined
   price: string
   adv: string

@@ -18,7 +18,9 @@ export function sayOfSave(message: string, tone: Tone = 'bad', lasts = true): vo
   if (!lasts) clearTimer = window.setTimeout(() => sayOfSave(''), 2500)
 }
 
-/** Refuses while another save is writing, so that a double press writes once. */
+/**
+ * Saves the product in the form, and answers whether that worked. While another save is writing it does nothing, so that a double press writes once.
+ */
 export async function save(): Promise<boolean> {
   if (page.SAVING) return false
   page.SAVING = saveOnce()

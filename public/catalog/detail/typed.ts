@@ -39,7 +39,7 @@ export function detailSnapshot({
 export const textOrNull = (typed: string): string | null => typed.trim() || null
 export const numberOrNull = (typed: string): number | null => (typed.trim() ? Number(typed) : null)
 
-/** Units in a case; null for unknown, which anything below one is. */
+/** Units in a case, rounded to a whole number. Null, for unknown, if nothing was typed, or if that number is below one. */
 export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
 
 export const columnsOf = (typed: Typed) => ({

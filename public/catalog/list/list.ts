@@ -54,7 +54,7 @@ function sayCount(found: Product[]): void {
   )
 }
 
-/** Lets a long run of part numbers break behind its slashes. */
+/** Lets a long run of part numbers break after its slashes. */
 const breakable = (contents: string | null) =>
   (contents ?? '').split('/').map((part, i) => html`${i > 0 && html`/<wbr>`}${part}`)
 

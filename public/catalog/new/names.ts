@@ -12,11 +12,11 @@ type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
   products.find(product => partKey(product.part_no) === partKey(part))
 
-/** Products whose number differs only by leading zeros. */
+/** Products with this part number, leading zeros aside. */
 export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
   products.filter(product => normPart(product.part_no) === normPart(part))
 
-/** The product that a short number already means. */
+/** The product that a short number already leads to: one with the same short number or else one with the same part number. */
 export const productMeantBy = <P extends Named>(products: P[], short: string): P | undefined =>
   products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ??
   takenBy(products, short)

@@ -17,7 +17,10 @@ const say = (message: string) => tell('npMsg', message)
 let id = ''
 /** The product as this dialog has saved it. If its prices fail, the next press writes only what was changed since. */
 let sent: Partial<Product> | null = null
-/** All start dates that were sent. Prices of a press without an answer may be on file under another date, and are taken off by the next press. */
+/**
+ * All start dates that were sent. If a press got no answer, its prices may be on file. If somebody then changes the date, the next press deletes
+ * those of the old date.
+ */
 let sentDays = new Set<string>()
 
 async function open(): Promise<void> {
@@ -144,7 +147,7 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
   )
 }
 
-/** Puts the product into its place by part number, and only once after a second try. */
+/** Puts the new product into the list, which is in the order of part numbers. If an earlier try has put it there already, it is replaced. */
 function addProduct(product: Product): void {
   const others = page.PRODUCTS.filter(other => other.id !== product.id)
   const after = others.findIndex(other => other.part_no > product.part_no)

@@ -25,7 +25,10 @@ const columnOf = (box: string) => box.slice(2) as Column
 export const inBox = (amount: number | null | undefined): string =>
   amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, '')
 
-/** Whether the box "Rings" shows the cash that the rep has paid out, and gets back. It does until an amount is saved in it. */
+/**
+ * Whether the page fills the box "Rings" by itself, with the cash payouts that the rep claims back (`ringsDue`). It does so until an amount is saved
+ * in the box, or the sheet is turned in.
+ */
 const isSeeded = (): boolean => !page.SHEET?.submitted_at && (page.SHEET?.exp_rings ?? null) === null
 
 function seed(): string {
@@ -62,7 +65,7 @@ export interface Typed {
   touched: Written
   /** What the boxes were filled with. */
   known: Written
-  /** To be called when the sheet was written. What was typed since is not part of it. */
+  /** To be called when the sheet was saved. What was typed in the boxes during the save still counts as unsaved. */
   noteSaved: () => void
   /** To be called when the save got no answer. Nobody knows then what is on file, so the next save sends the changed boxes again. */
   noteUnanswered: () => void

@@ -14,8 +14,8 @@ export interface Carried {
 }
 
 /**
- * The week whose sheet claims the expenses of this one: a later week that has claimed them, or the sheet's own week while it is open. Null if the
- * sheet was turned in with its own expenses.
+ * The week whose sheet claims the expenses of the given sheet: a later week that has claimed them, or the sheet's own week while it is open. Null if
+ * the sheet was turned in with its own expenses.
  */
 const claimingWeek = ({ claim_week, submitted_at, week_ending }: Sheet): string | null =>
   claim_week ?? (submitted_at ? null : week_ending)

@@ -1,4 +1,5 @@
-// The slips for parts that the manufacturer bills. Their value comes from the catalogue's prices of that day, their incentive from their own lines.
+// The slips for parts that the manufacturer bills. The goods are worth what the store's price list said on the date of the slip. The incentive is
+// written on the slip's own lines.
 import { slipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { totOf, usDate } from '../figures.ts'

@@ -1,4 +1,4 @@
-// What every territory sold. Each opens to its calls, and leads to its own sheet.
+// What every territory sold. The row of a territory unfolds its calls, and links to its own check-in sheet.
 import { scopeWords } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'

@@ -1,4 +1,5 @@
-// Takes the part of a territory or week out of a reading. Lines and machines don't name their store, so they go with their document.
+// Picks what belongs to one territory or to one week from all that was read of a period. The lines of documents don't name their store, so they go
+// with their document, and machines go with their agreement.
 import { isFiledBy } from '../../session/index.ts'
 import type { Sold } from '../sales/rows.ts'
 import type { Agreement, Doc, DocLine, PeriodReading } from './reading.ts'

@@ -1,4 +1,4 @@
-// The weeks that were turned in, as this page knew them when it opened.
+// Finds out whether another device has turned in or reopened a sheet since this page has read which weeks are turned in.
 import { isLive, type ReadResult } from '../../data/index.ts'
 import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 

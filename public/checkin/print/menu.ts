@@ -43,7 +43,8 @@ export function wirePrint(): void {
   $('printMenu').addEventListener('click', ({ target }) => {
     const what = (target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
     if (what === undefined) return
-    // The documents open by a press on their link: no pop-up blocker stops a tab that opens within the same press.
+    // All documents are printed by the page behind their link, in a new tab. The link is clicked here within the person's own press, so no pop-up
+    // blocker stops the tab.
     if (what === all) $(all).click()
     else if (what) printOne($(what))
     else window.print()

@@ -16,7 +16,7 @@ import { runSave } from '../writing.ts'
 import { hasUnsavedInput, isAdding } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
-/** The bar for turning in the sheet. It says beforehand which dates that closes, because the page looks the same afterwards. */
+/** The bar with the button that turns the sheet in or reopens it. Before a sheet is turned in, the bar says which days that will close. */
 function closeBar(week: string): Markup | null {
   const { PER, SHEET, UNREAD } = page
   if (!PER || !sheetWasRead(UNREAD)) return null
@@ -58,7 +58,10 @@ async function readAgain(): Promise<void> {
   await load(page.WEEK)
 }
 
-/** The sums that the person saw when they pressed the button: saving redraws the sheet. If they have changed, the database refuses. */
+/**
+ * The sums that were on the screen when the person pressed the button. They are noted then, because the sheet is saved and redrawn before it is
+ * turned in. If the database has other sums by now, it refuses.
+ */
 interface Seen {
   p_total: number
   p_cash: number

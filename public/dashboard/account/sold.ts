@@ -15,7 +15,7 @@ export interface Part {
   key: string
   sold: number
   restocked: number
-  /** How many times one count followed another. */
+  /** How many stretches from one count to the next the figures are made of. */
   spans: number
   /** What the store charges for one service with the part (0 without a price), and its revenue from all units that sold (null without a price). */
   price: number

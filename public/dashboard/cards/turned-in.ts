@@ -8,7 +8,7 @@ import { showNewest } from './sales.ts'
 
 const maxShown = 6
 
-/** The ends of the last check-in periods that a territory has turned in, and of the one that is still open. */
+/** The week endings that get a column: those of the last sheets that any territory has turned in, and then the present week. */
 function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
   const closed = [...new Set(sheets.flatMap(sheet => (sheet.submitted_at ? sheet.week_ending : [])))].sort()
   const shown = closed.slice(-maxShown)

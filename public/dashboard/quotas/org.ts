@@ -36,8 +36,8 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
     if (!plan) return territory
     const weeks = planWeeks(plan)
     const known = {
-      // Weeks of other years are left out. Up to the last week with an entry from a workbook, documents don't count (`figure`), so an entry in a
-      // later year would take away all of this year's.
+      // Only entries for weeks of this year are used. Documents count only after the last week with an entry from a workbook (`figure`), so with an
+      // entry in a later year, none of this year's documents would count.
       stored: new Map([...storedByWeek(storedOf.get(territory.id) ?? [])].filter(([week]) => weeks.includes(week))),
       app: own.app.get(territory.id) ?? new Map(),
     }

@@ -33,7 +33,7 @@ export interface Reckoning {
   sales: GoalProgress
   bonus: GoalProgress
   oem: GoalProgress
-  /** How much of the year is over. */
+  /** The share of the year's weeks that are over, from 0 to 1. */
   elapsed: number
 }
 
@@ -88,7 +88,10 @@ export const isOnPace = ({ pace, goal }: GoalProgress): boolean => pace !== null
 /** The share of a goal that is reached. A goal of 0 is reached from the start. */
 export const reached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
 
-/** What each week left has to bring; null without a goal, and when no week is left. */
+/**
+ * How much each of the weeks left has to bring to reach the goal; 0 once it is reached. Null without a goal, and when the year or quarter has ended
+ * below it.
+ */
 export function need({ remaining, left }: Pick<Progress, 'remaining' | 'left'>): number | null {
   if (remaining === null) return null
   if (remaining <= 0) return 0

@@ -1,4 +1,4 @@
-// This year as a line over its area, last year dashed behind it.
+// Draws the chosen year as a line with its area filled, and the year before as a dashed line.
 import { html, type Markup } from '../../theme/index.ts'
 import { MON, pct, pctCell, usd } from '../formats.ts'
 import { tipAttr } from '../target.ts'
@@ -12,12 +12,12 @@ let drawn = 0
 
 interface Years {
   year: number
-  /** Month by month: this year, and the year before. */
+  /** The amounts month by month: of `year`, and of the year before. */
   cur: readonly number[]
   prev: readonly number[]
   /** How many months of the year are drawn. */
   curN: number
-  /** How many months are whole enough to be compared with last year's. */
+  /** How many of the drawn months can be compared with the year before. The months after them are drawn dashed. */
   fairN?: number
 }
 

@@ -64,7 +64,8 @@ function ring(size: number, slices: Slice[], total: number, centre: string, word
 
 function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
   const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
-  // Only a slice that narrows the lists below is a button. The other slices lead to the same places as the tables below, which also work by keys.
+  // Only a slice that narrows the lists below is a button. The other slices lead to the same places as the tables below, which can be used by
+  // keyboard, too.
   const name =
     isOn === undefined
       ? html`<span class="name">${label}</span>`

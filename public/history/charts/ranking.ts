@@ -1,4 +1,4 @@
-// Bars one under the other, the longest first.
+// Horizontal bars, one below the other in the order in which they are given.
 import { html, type Markup } from '../../theme/index.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'
 import { px } from './scale.ts'
@@ -7,7 +7,7 @@ interface Bar {
   label: string
   value: number
   colour: string
-  /** The text behind the bar. */
+  /** The text at the end of the bar. */
   text: string
   /** Where a press on the bar leads. */
   to?: Target | null

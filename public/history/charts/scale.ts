@@ -39,7 +39,7 @@ const palette = [
   '#c084fc',
   '#2dd4bf',
 ]
-/** For all items that are too small for a color of their own. */
+/** The color of the one slice that stands for all items without a slice of their own. */
 export const othersColour = '#5b6b82'
 export const lastYearColour = '#8a98ad'
 

@@ -52,7 +52,7 @@ export function shareCard(title: Markup | string, sub: string, rows: Ranked[], w
 }
 
 export function moversCard({ rows, label, year }: Report): Markup {
-  // The list of a group is not narrowed: its members were chosen by hand.
+  // On a group, pressing a slice doesn't narrow the lists of dealers, because somebody has chosen the group's members by hand.
   const canNarrow = !chosen.group
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)

@@ -3,7 +3,7 @@ import { $, draw, element, html } from '../../theme/index.ts'
 import { changed, whenChanged } from '../changed.ts'
 import { page } from '../state.ts'
 
-/** In milliseconds: how long a tooltip stays after a tap, and how long after the last change of the window's size the charts are drawn for it. */
+/** In milliseconds: how long a tooltip stays after a tap, and how long the window must keep its new size before the charts are redrawn to fit it. */
 const [tipTime, resizePause] = [2500, 250]
 
 export function wireTips(): void {

@@ -61,10 +61,10 @@ function monthsShown(
   reported: readonly number[] | null,
 ): { curN: number; fairN: number } {
   if (year !== page.YEARS[0]) return { curN: 12, fairN: 12 }
-  // Dealers report their sales later than their purchases are invoiced: a month that nobody has reported yet is not 0.
+  // Dealers report their sales later than their purchases are invoiced. The chart ends with the last month reported: later months are unknown, not 0.
   const reportedMonths = reported ? reported.findLastIndex(month => month !== 0) + 1 : 12
   const last = Math.min(reportedMonths, lastDataMonth(year))
-  // If a dealer's documents were not read, nothing is known about the time after the last month with figures.
+  // If a dealer's documents were not read, nothing is known about the time after the last month with figures, so the chart ends there.
   if (!reported && isUnread && (chosen.dealer || !page.LIVE.isRead)) return { curN: last, fairN: last }
   return { curN: Math.min(reportedMonths, Math.max(upto, last)), fairN: upto }
 }

@@ -12,7 +12,7 @@ type Compared = Pick<Ranked, 'ytd' | 'pytd' | 'isUnread' | 'isAlone'>
 
 const changeOf = (row: Compared): number | null => (isUnknown(row) ? null : pct(row.ytd, row.pytd))
 
-/** The text behind a bar: $12k · +8%. */
+/** The text at the end of a bar: $12k · +8%. */
 export function barText(row: Compared): string {
   const change = changeOf(row)
   // Adding 0 turns -0 into 0.

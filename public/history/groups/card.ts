@@ -6,7 +6,7 @@ import { rankedTable } from '../rungs/tables.ts'
 import { chosen, page } from '../state.ts'
 import { groupOf } from './groups.ts'
 
-/** The dealers of the chosen group. Its members that the history no longer names are counted, not forgotten. */
+/** Ranks the dealers of the chosen group. Members that the history no longer names are not listed, but the text above the list counts them. */
 export function groupCard(report: Report): Markup {
   const { rows, year, upto, label } = report
   const missing = page.MEMBERS.size - rows.length

@@ -22,7 +22,7 @@ export function cardsOf(report: Report): Line[] {
   const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [soldWords()]
   if (chosen.dealer)
     return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
-  // If all of the year is on documents that were not read, there is nothing to draw.
+  // If all purchases of the year are on documents that were not read, the charts would be empty, so they are left out.
   if (isUnknown(report) && !report.rows.some(({ ytd }) => ytd)) return [rankedCard(report), ...products]
   return [
     [trendCard(report), sharesOf(report)],

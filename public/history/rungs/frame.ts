@@ -18,7 +18,7 @@ export const card = (
     ${body}
   </section>`
 
-/** A figure, with its name (`key`) above and an explanation (`line`) below. It belongs into a `dl` of class `figures`. */
+/** A figure, with its name (`key`) above and an explanation (`line`) below. Its place is in a `dl` of class `figures`. */
 export const tile = (key: string, value: Markup | string, line: string): Markup =>
   html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
 

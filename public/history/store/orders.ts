@@ -79,7 +79,8 @@ export function keepTyping(drawRows: () => void): void {
   const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
   if (!same) return
   same.focus({ preventScroll: true })
-  // The box has taken the focus, so its text is selected, and the next key would replace it. Emptying the box first removes the selection.
+  // The new box has taken the focus with its text selected, so the next key would replace the text. Emptying the box first removes the selection,
+  // unless the text was selected before, too.
   if (selected !== focused.value) same.value = ''
   same.value = focused.value
   same.dispatchEvent(new Event('input', { bubbles: true }))

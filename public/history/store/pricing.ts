@@ -1,4 +1,4 @@
-// The store's price list, as its rep has it on the account.
+// The store's price list, with boxes for the five figures that the store sets itself.
 import { drawRows, wireGridKeys } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'

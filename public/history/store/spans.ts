@@ -2,7 +2,7 @@
 import { rnAddDays } from '../../session/index.ts'
 import { figure, figureOrNone } from '../rows.ts'
 
-/** Days from one to another, both counted. Dates compare as text. */
+/** The days from `from` to `to`, both included. Dates are text, as in 2026-09-05, and can be compared as they are. */
 export interface Days {
   from: string
   to: string
@@ -87,7 +87,10 @@ export function overlap(one: Days, other: Days): Days | null {
 const dayBefore = (date: string): string => rnAddDays(date, -1)
 const sum = (figures: number[]): number => figures.reduce((total, figure) => total + figure, 0)
 
-/** Parts that were counted for the first time, or twice on one day, are left out: there are no days between. */
+/**
+ * Turns the database's rows into spans. Parts that were counted for the first time, or twice on one day, are left out: there are no days between
+ * counts.
+ */
 export function spansOf(rows: SpanRow[], today: string): Span[] {
   return rows.flatMap(row => {
     const closed = row.basis === 'stocked' ? null : row.visit_date
@@ -164,7 +167,7 @@ export interface Tally {
   /** What the store paid for the goods, and how much of that came back to its people. */
   purchases: number
   incentives: number
-  /** Whether the cost is unknown. */
+  /** Whether the cost is hidden from this login, or unknown for all parts that sold. */
   isUncosted: boolean
   /** Whether some of the parts that sold have no price. */
   isUnpriced: boolean
@@ -221,7 +224,7 @@ export function penetration(days: Days, counts: Count[], spans: Span[]): Penetra
   return { days: all, counted, orders: counted ? orders : null, services, isPartial: counted > 0 && counted < all }
 }
 
-/** Services for each hundred repair orders: 30%; null where nobody has counted any. */
+/** Services for each hundred repair orders, as in "30%"; null where the store has counted no repair orders. */
 export const rate = ({ services, orders }: Pick<Penetration, 'services' | 'orders'>): string | null =>
   orders ? `${Math.round((services / orders) * 1000) / 10}%` : null
 

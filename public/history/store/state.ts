@@ -34,7 +34,7 @@ export interface Line {
   labor_charge: number | null
   total_service: number | null
   shop_edits: Record<string, Edit | undefined> | null
-  /** A figure of the store, the same on every line. */
+  /** What an hour of a technician costs the store; the same on every line. */
   shop_labor_cost: number | null
 }
 

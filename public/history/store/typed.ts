@@ -33,12 +33,12 @@ export const shownIn = (name: string, stored: string): string => unsaved.get(nam
 /** The classes of a box. `unsaved` marks a figure that could not be saved. */
 export const boxClasses = (name: string): string => (unsaved.get(name)?.isUnderWay === false ? 'num unsaved' : 'num')
 
-/** Writes the stored figure into a box that was there before, unless somebody is typing in it. */
+/** Shows a newly read figure in a box of the page, unless somebody is typing there or has typed a figure that is not saved yet. */
 export function fillBox(box: HTMLInputElement, stored: string): void {
   if (box !== document.activeElement) box.value = shownIn(box.name, stored)
 }
 
-/** Saves what stands in a box, after everything that was typed before it. */
+/** Saves the text of a box, once all that was typed before it is saved or refused. */
 export function saveBox({ name, value, validity }: HTMLInputElement, save: Save): void {
   // A number box with only a "-" in it reads as empty, and that would clear the figure.
   queue(name, validity.badInput ? '?' : value, save)

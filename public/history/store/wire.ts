@@ -43,7 +43,7 @@ function drawProgram(): void {
   lockAway('cproBody', 'cproMsg')
 }
 
-/** What the store says it sold, as far as it has any history. */
+/** Draws the table of what the store says it sold. If there is nothing to list, only the sentence above the table shows. */
 function drawProducts(): void {
   const isKnown = !!page.MINE && !!page.YEARS.length
   const found = isKnown ? productsTable() : null

@@ -35,7 +35,8 @@ export async function writeMemberships(
 }
 
 /**
- * Writes the prices of the tab "OEM Master" onto every list on which the part has a row of this start date, also onto lists that the workbook lacks.
+ * Writes the prices of the tab "OEM Master" onto every list on which the part has a row with the import's start date, also onto lists that the
+ * workbook lacks.
  */
 export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<string, string>): Promise<void> {
   say('OEM pricing…')

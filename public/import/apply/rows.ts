@@ -184,7 +184,7 @@ export function membershipRows(
   const overwrites = withPricing && !dated
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
-  // The parts with prices on the tab "OEM Master". Each gets a row of this start date on all its lists, even if nothing changes, because
+  // The parts with prices on the tab "OEM Master". Each gets a row with the import's start date on all its lists, even if nothing changes, because
   // `writeOemPrices` only updates rows that exist.
   const corporate = new Map(
     [...parsed.oem].flatMap(([part, prices]) => [upper(part), named.get(part)].map(key => [key, prices] as const)),

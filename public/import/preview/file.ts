@@ -32,7 +32,7 @@ async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   const request = noteRequest(wrong ? null : file)
   if (wrong) return showProblem(wrong)
-  // Until the workbook is read, "Apply" would write what was chosen before.
+  // "Apply" can't be pressed until the workbook is read: it would write what the page had read before.
   showImpossible('Reading…', 'busy')
   const found = await read(file, request)
   if (request !== lastRequest) return
@@ -96,8 +96,8 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
 }
 
 /**
- * What the import would do to the prices; null where it has nothing to tell. If the prices on file can't be read, it compares with none: this only
- * informs.
+ * What the import would do to the prices; null if there is nothing to tell. If the prices on file can't be read, all prices count as new, and none is
+ * named that would end. Only the preview uses this, not the import itself.
  */
 async function pricePlan(
   parsed: Parsed,

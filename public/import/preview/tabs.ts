@@ -41,8 +41,8 @@ function lineOf(tab: Tab, i: number): Markup {
 }
 
 /**
- * Asks about parts that are the manufacturer's on file, and that the workbook no longer has on the tab of such parts. If they are not the
- * manufacturer's any more, stores are billed for them, also on slips that are still open.
+ * Asks whether the manufacturer still bills parts that are marked so in the catalogue, but are missing on the workbook's tab of such parts. If not,
+ * stores are billed for them, also on slips that are still open.
  */
 function askUntag(parts: string[]): Markup {
   const [are, them] = parts.length === 1 ? ['is', 'it'] : ['are', 'them']
@@ -77,7 +77,7 @@ function showTabs(): void {
     ${untagged.length > 0 && askUntag(untagged)}
     ${page.PARSED && askTwins(page.PARSED)}`,
   )
-  // The control that had the focus has it again.
+  // Drawing the list again has removed the control that had the focus. The new control in its place gets the focus.
   if (focused) document.getElementById(focused)?.focus()
 }
 

@@ -95,8 +95,8 @@ function monthIn(heading: string): number {
 }
 
 /**
- * Whether this column of prices counts in place of the one `before`. Prices of several years may be side by side, next year's among them: the newest
- * count that are in force on `day`.
+ * Whether this column of prices counts in place of the one `before`. The prices of several years may be side by side, even next year's. Of all that
+ * are in force on `day`, the latest count.
  */
 function isCloser(heading: string, before: string, day: string): boolean {
   const [month, other] = [monthIn(heading), monthIn(before)]

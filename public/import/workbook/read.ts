@@ -23,7 +23,7 @@ import {
   type Component,
 } from '../../session/index.ts'
 
-/** The date of prices without one: any real date supersedes it. */
+/** The start date that is stored for prices without one. Prices with a real start date replace them. */
 export const BASELINE_FROM = '1900-01-01'
 
 /** Undefined where a tab has no such column, or nobody can read the cell: what is on file stays. */
@@ -91,7 +91,7 @@ export interface Parsed {
     newParts: Set<string>
   }
   withPricing: boolean
-  /** Whether somebody has chosen that the parts in `notes.untagged` are no longer the manufacturer's. */
+  /** Whether somebody has chosen that the manufacturer no longer bills the parts in `notes.untagged`. */
   untags: boolean
   /** What the workbook has columns for: nothing else is written. */
   seenCols: Set<Key>

@@ -16,7 +16,7 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   const numbers = new Map<string, string | null>()
   const shorts = new Map<string, string | null>()
-  // Null where several products share a spelling: it means none of them.
+  // A spelling that several products share gets null, because nobody can tell which of them it means.
   const claim = (spellings: typeof numbers, spelling: string, part_no: string) => {
     const key = spelling.trim().toUpperCase()
     spellings.set(key, spellings.has(key) && spellings.get(key) !== part_no ? null : part_no)
@@ -33,7 +33,9 @@ export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: 
   }
 }
 
-/** A part number as the catalogue spells it, or for a new part as it came first. Capitals and blanks make no difference. */
+/**
+ * A part number as the catalogue spells it. A new part gets the spelling that comes first in the workbook. Capitals and blanks make no difference.
+ */
 export function asSpelled(catalogue: Spelled[]): (written: string) => string {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   const known = new Map(catalogue.map(({ part_no }) => [partKey(part_no), part_no]))

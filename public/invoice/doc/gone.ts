@@ -3,10 +3,10 @@ import { client, whoMay } from '../../page/index.ts'
 import { rnSay } from '../../theme/index.ts'
 import type { Doc } from '../state.ts'
 
-/** `intent`: what the rep was about to do. */
+/** Tells the rep why the document was not signed or not submitted (`intent`). */
 export async function sayGone({ id, account_id }: Doc, intent: 'signed' | 'submitted'): Promise<void> {
   const { data } = await client.rpc('rn_who_sends', { p_held: [{ id, account_id, paper: true }] })
-  // There are no names if this login still works the store: then the document was deleted.
+  // The people who work the store now. There are no names if this login still works it: then the store hasn't moved, and the document was deleted.
   const names = (data as Record<string, string[] | null> | null)?.[id]
   const why = !data
     ? 'The document can no longer be read: it was deleted, or its store has moved.'

@@ -6,13 +6,13 @@ import { changed, page, whenChanged, type Doc } from '../state.ts'
 import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
 
-/** Which document the box was drawn for, and the number that is on file for it. */
+/** Which document the box was drawn for, and the purchase order number that is on file for this document. */
 let boxFor = { id: '', po: '' }
 
-/** The save that is under way. Resolves to whether the number was saved. */
+/** The save of a purchase order number that is under way. Resolves to whether the number was saved. */
 let PO_SAVING: Promise<boolean> | null = null
 
-/** The number in the box when a save was last asked for. */
+/** The purchase order number that was in the box when a save was last asked for. */
 let poToSave = ''
 
 /** Whether the rep has pressed something else since the save was asked for. The page doesn't go on to the call's next document then. */
@@ -40,7 +40,7 @@ async function write(doc: Doc, po: string): Promise<boolean> {
     say(`PO not saved: ${problem}`)
     return false
   }
-  // The signature window compares its boxes with these records.
+  // The new number is noted in all records of the document that the page holds, because the signature window compares its own boxes with them.
   const known = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
   for (const one of known) one!.customer_po = po || null
   if (page.SHOWING?.id === doc.id) await changed('paper')
@@ -79,7 +79,10 @@ async function savePo(doc: Doc): Promise<void> {
   )
 }
 
-/** Holds a press back while the number is being saved, and repeats it if the save has worked: the press may need the number, or leave the page. */
+/**
+ * While a purchase order number is being saved, holds back a press on anything else, and repeats it once the number is saved: the press may need the
+ * number, or leave the page.
+ */
 function waitForPo(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('button, a, tr.click')
   if (!control || control.id === 'poSave') return
@@ -116,7 +119,7 @@ export function wirePo(): void {
     hasGoneOn = !!event.relatedTarget && !isTabbed
     isTabbed = false
   })
-  // The button doesn't take the focus: leaving the box would save first.
+  // A press on the button leaves the focus in the box. If the box lost it, that would count as a press on something else (`hasGoneOn`).
   $('poSave').addEventListener('mousedown', event => event.preventDefault())
   $('poSave').addEventListener('pointerdown', save)
   $('poSave').addEventListener('click', save)

@@ -1,4 +1,4 @@
-// Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
+// Voids a submitted document. The other open documents of its call are deleted or voided with it, because the goods of a call go out in one delivery.
 import { askKeptOn, client, withButtonOff } from '../../page/index.ts'
 import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'

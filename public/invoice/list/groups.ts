@@ -10,7 +10,7 @@ type Draw = (doc: ListRow) => Markup
 const caption = (cls: string, words: string): Markup =>
   html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
 
-/** Counts the documents and adds up their totals. Void ones count, but their money doesn't. */
+/** Says how many documents there are, and what they come to. Void documents and OEM slips are counted, but their amounts are left out. */
 function tally(docs: ListRow[]): string {
   const billed = docs.filter(({ kind, status }) => kind !== 'oem' && status !== 'void')
   const net = toCents(billed.reduce((sum, { invoice_total }) => sum + Number(invoice_total ?? 0), 0))

@@ -107,7 +107,7 @@ export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
 
 /** Says that the store is billed, and offers to record a payment all the same. */
 function sayBilled(terms: string, offersToPay: boolean): void {
-  // Without terms on file, it may be a store that pays at once.
+  // Without terms on file, nobody knows whether the store is billed or pays at once, so the message names both.
   if (!terms) sayHow('This account has no terms on file: it is billed, unless it pays now. ')
   else
     sayHow(

@@ -46,7 +46,10 @@ const SIGNED = 'Signed. Submit commits it.'
 
 const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
 
-/** Opens the window for the document as it shows, because that is what the store signs. It isn't read again unless the van was short. */
+/**
+ * Opens the window for the document as it is on the screen, because that is what the store signs. The document is only read again if the van had too
+ * little for it.
+ */
 async function openSign(): Promise<void> {
   if (!(await isHeaded())) return
   const { id } = page.SHOWING!

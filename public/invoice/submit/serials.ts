@@ -86,7 +86,10 @@ async function save(): Promise<void> {
   resolveSaved(true)
 }
 
-/** Draws the button. `ask`: the dialog may open by itself, once for each document. */
+/**
+ * Shows the button "Serial numbers" if the document sells machines. `ask`: if numbers are missing, the dialog for them may open by itself, once for
+ * each document.
+ */
 function drawSerials(ask: boolean): void {
   const doc = page.SHOWING
   $('serialsBtn').hidden = true

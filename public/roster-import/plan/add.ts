@@ -39,7 +39,7 @@ function rowsOf(entries: Entry[]) {
   })
 }
 
-/** Adds people, a lot at a time. `written` gets the ids of each lot as soon as it is on file. */
+/** Adds people in batches. `written` gets the ids of each batch as soon as it is on file. */
 export async function addPeople(entries: Entry[], written: (ids: string[]) => void): Promise<void> {
   for (const some of batches(rowsOf(entries), 200)) {
     const { error } = await client.from('rn_account_employees').upsert(some, { ignoreDuplicates: true }).select('id')

@@ -34,8 +34,8 @@ const blanks = Object.keys(BLANKS) as Blank[]
 type Fills = Partial<Record<Blank, string>>
 
 /**
- * What happens to somebody. `differs`: another payout account is on file. `other`: another payment to the same person counts in place of this one.
- * `unclear`: it may be several of the account's people.
+ * What the import does with a person. `differs`: another payout account is on file. `other`: another payment to the same person counts in place of
+ * this one. `unclear`: several people on the account may be this person.
  */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
 

@@ -1,4 +1,5 @@
-// What a cell of the bank's workbook says, as it would be kept; null where it does not say what its column promises.
+// Reads cells of the bank's workbook, and answers their values as the database stores them. Null if a cell doesn't hold what its column is for, for
+// instance if a word is in the place of a date.
 import { hasLostDigits, rnIsRealDate, textIn, wholeZip, writtenIn, type Cell } from '../../session/index.ts'
 
 export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
@@ -12,7 +13,7 @@ export const plain = (name: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
-/** A person's name: DEE O HARA is Dee O'Hara, too. */
+/** A key by which people's names are compared. It is the same for "DEE O HARA" and "Dee O'Hara". */
 export const nameKey = (name: string): string => plain(name).replaceAll(' ', '')
 
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
@@ -44,7 +45,10 @@ function readDate(cell: Cell | undefined, thisYear: number): string | null {
   return `${typed!.length === 2 ? century + Number(typed) : typed}-${twoDigits(month)}-${twoDigits(day!)}`
 }
 
-/** Spreadsheets count a 29th of February in 1900, which the calendar never had. */
+/**
+ * The date behind a spreadsheet's count of days. That count includes a 29th of February 1900, which the calendar never had, so earlier days are
+ * counted from another day.
+ */
 const ofSerial = (serial: number): string =>
   new Date(Date.UTC(1899, 11, serial < 60 ? 31 : 30) + serial * 86_400_000).toISOString().slice(0, 10)
 

@@ -1,4 +1,4 @@
-// Reads the workbook that was handed over. It never leaves the device.
+// Reads the bank's workbook that the rep has chosen. It never leaves the device.
 import { tell } from '../../page/index.ts'
 import { openWorkbook, rnNotASheet, rowsOf, withCellTexts } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'

@@ -42,7 +42,7 @@ function storeWeekEnd(day: Day, error: string | null = null): number {
   return RN_WEEK_END
 }
 
-/** How often `rnSetWeekEnd` was called. An answer that was asked for before the last call is out of date. */
+/** How often `rnSetWeekEnd` has run. If it runs while the distributor's settings are being read, their answer is out of date. */
 let timesSet = 0
 
 /** Sets the weekday that closes the week. `error`: why the distributor's settings could not be read. The old weekday then stays, and may be wrong. */

@@ -78,7 +78,10 @@ const turnedInDays = (territoryId?: string | null): string[] =>
     ),
   ].sort()
 
-/** The first day of the first period in a territory; without `territoryId`, in the territory that began first. */
+/**
+ * The day on which the first period began: the distributor's common day, otherwise the territory's own. Without `territoryId`, that of the territory
+ * that began first.
+ */
 const firstDayOf = (territoryId?: string | null): string | undefined =>
   RN_PERIODS_BEGAN ?? (territoryId ? periodStarts.get(territoryId) : [...periodStarts.values()].sort()[0])
 
@@ -126,8 +129,8 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
 
 /**
  * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
- * when an earlier sheet is reopened. A sheet that is reopened itself covers all its days again, even if weeks among them were turned in by
- * themselves: their sheets have left everything on it that counts there.
+ * when an earlier sheet is reopened. A reopened sheet covers all its days again, even if weeks among them were turned in by themselves: what counts
+ * on the reopened sheet isn't on theirs.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)

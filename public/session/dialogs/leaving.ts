@@ -5,8 +5,8 @@ type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
 
 /**
- * Takes what the boxes hold now as saved, so that only later changes count as unsaved work. Boxes to tick need nothing for that: they are drawn as
- * they are stored.
+ * Takes what the boxes hold now as saved, so that only later changes count as unsaved work. That doesn't apply to ticks: they are always compared
+ * with the ones that were drawn.
  */
 export function markClean(part: string): void {
   for (const box of boxesIn(part)) {

@@ -5,7 +5,7 @@ import { draw, element, hideDialog, html, showDialog, type Markup } from '../../
 interface Frame<Result> {
   title: string
   content: Markup
-  /** One of them must have the name `cancel`: it closes the dialog. */
+  /** The dialog's buttons. One of them must have the name `cancel`: it closes the dialog. */
   buttons: Markup
   /** The result when somebody just closes the dialog. */
   result: Result
@@ -88,7 +88,7 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
       } finally {
         isSaving = false
         for (const control of controls) control.disabled = false
-        // A control that is disabled loses the focus. The sign-in card may have taken it since.
+        // A control that is disabled loses the focus. Here it gets the focus back, unless the sign-in card has taken it meanwhile.
         if (pressed instanceof HTMLElement && document.activeElement === document.body)
           pressed.focus({ preventScroll: true })
       }

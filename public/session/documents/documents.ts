@@ -49,10 +49,10 @@ export const isHanded = (doc: DocumentState): boolean => isInked(doc) || !!doc.d
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
   !!doc && isInked(doc) && !!doc.delivered_at && !rnVoid(doc)
 
-/** The kinds of accounts that a territory keeps for itself, as far as new ones are still made. */
+/** The kinds of accounts that a territory keeps for itself, without the older kinds, of which no new accounts are made. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
 
-/** Reads all accounts that territories keep for themselves: there are only a few for each territory. */
+/** Reads all accounts that territories keep for themselves, such as the throw-away account. There are only a few for each territory. */
 export const rnInternalRead = (client: Client) =>
   rnFetchAll(
     () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),

@@ -18,7 +18,7 @@ export interface Prices {
   oemList: Map<string, string>
   /** The prices that each part has had, by `priceKey`, the earliest first. */
   oemPrice: Map<string, readonly Price[]>
-  /** The price lists whose prices this login doesn't read. */
+  /** The price lists whose prices this login can't read. */
   oemHidden: ReadonlySet<string>
 }
 
@@ -29,7 +29,7 @@ export interface SlipValue {
   gross: number
   /** The lines that have no price. */
   blind: string[]
-  /** Whether those lines may have a price after all: this login can't read the account's prices. */
+  /** Whether the lines in `blind` may have a price after all, because this login can't read the account's prices. */
   isHidden: boolean
 }
 

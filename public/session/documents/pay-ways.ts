@@ -8,7 +8,7 @@ interface Words {
   spoken: string
   /** The label of the box for the payment's reference. */
   label: string
-  /** The hint in that box. */
+  /** The hint in the box for the payment's reference. */
   hint: string
 }
 

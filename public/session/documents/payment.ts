@@ -12,7 +12,7 @@ export interface PaymentOptions {
   accountName?: string | null
   distributorId: string
   territoryId?: string | null
-  /** The profile of the person who records it. */
+  /** The id of the person who records the payment. */
   receivedBy: string
   receivedByName?: string | null
   /** The week ending under which the money is handed in. */

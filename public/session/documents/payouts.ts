@@ -30,7 +30,7 @@ export interface SheetPayout {
   week_ending: string
   /** The week ending in the database. It may differ from `week_ending` by some days, if the weeks ended on another weekday then. */
   filed: string
-  /** The week that it was paid in. */
+  /** The week in which the payout was paid. */
   paid_week: string
   paid: number
   method: string | null

@@ -8,7 +8,7 @@ export const isInPot = (doc: DocumentState): boolean =>
 
 interface PotDocument {
   kind: string
-  /** The incentive that it billed. */
+  /** The incentive that the document billed. */
   inc: number
   /** Whether the document's share was paid out before this system was in use. */
   outside: boolean

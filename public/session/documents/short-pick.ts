@@ -79,7 +79,10 @@ function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean
 
 const notKnown = 'The short pick may not be recorded in full: check the document before anybody signs it.'
 
-/** Answers null when nothing was recorded. `isPulled`: whether the goods are already in the box, as far as the screen knows. */
+/**
+ * Opens the dialog for a short delivery. Answers what was recorded, or null. `isPulled`: whether the goods are already in the box, as far as the
+ * screen knows.
+ */
 export async function rnShortPick(
   client: Client,
   invoiceId: string,
@@ -154,7 +157,7 @@ export async function rnShortPick(
     if (tellsOutcome(answer) && !others) going.unsure = data?.length === 0
     if (error)
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
-    // The line was left as somebody else has recorded it.
+    // Nothing was written: the person has left the line as somebody else had recorded it meanwhile.
     if (!data!.length) return null
     assign(going, { qty, note, back: isBoxed ? back : going.back })
     // The result is set after each line: the caller has to hear of this line even if a later one fails and the person leaves.

@@ -18,7 +18,7 @@ export const RN_REQ_WORDS: Record<string, string> = {
 export interface SpecialOrderRequest {
   distributor_id: string
   account_id: string
-  /** As typed. */
+  /** The part number as somebody has typed it. */
   part_no: string
   qty: number | string
   /** Whose request it is, also when an admin enters it. */
@@ -94,7 +94,8 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
     .select()
     .abortSignal(timeLimit())
     .single()
-  // Browsers send a request again when its connection breaks: the first one may have landed.
+  // Browsers send a request again by themselves when its connection breaks. If the id is taken then, the first request has landed, and its row is
+  // read.
   const {
     status,
     error,

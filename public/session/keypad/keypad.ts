@@ -71,7 +71,7 @@ function makePad(): HTMLElement {
     <div>${keys.map(([key, shown]) => html`<button type="button" tabindex="-1" data-key="${key}">${shown ?? key}</button>`)}</div>
   </div>`)
   made.addEventListener('pointerdown', event => {
-    // Otherwise the press would take the focus from the box.
+    // Without this, a press on a key would take the focus from the box.
     event.preventDefault()
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     if (key) press(key)
@@ -212,7 +212,7 @@ export function setUpKeypad(): void {
     },
     true,
   )
-  // What a hardware keyboard types doesn't go through the keypad, and the browser itself fires `change` for it.
+  // Takes over what was typed on a hardware keyboard, because that doesn't go through the keypad. The browser itself fires `change` for it.
   document.addEventListener(
     'input',
     event => {
@@ -248,11 +248,14 @@ export function setUpKeypad(): void {
 }
 
 export const rnKeypad = {
-  /** Opens the keypad for the boxes under `root` from now on, and answers how many there are. Call it again after every redraw. */
+  /**
+   * Gives the keypad to the number boxes under `root`, and answers how many there are; 0 if the keypad is turned off. Call it again after every
+   * redraw.
+   */
   claim,
   hide,
   wanted: rnKeypadWanted,
-  /** Turns the keypad on or off on this device. This applies to boxes that `claim` is called for afterwards. */
+  /** Turns the keypad on or off on this device. Boxes that have the keypad already keep it until they are drawn again. */
   set on(wanted: boolean) {
     device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off')
   },

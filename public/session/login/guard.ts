@@ -40,7 +40,8 @@ const timedOutUnseen =
 
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
-  // Without signal the client also reports no session when the login has only expired. `getSession` knows better.
+  // Without signal the client also reports no session when the login has only expired. `getSession` then still answers the login that the device has
+  // stored.
   const checkSession = (why: string) =>
     void client.auth.getSession().then(({ data }) => {
       if (!data.session) showLogin(why)

@@ -16,7 +16,7 @@ export interface AdminAnswer {
   code?: string
   roles?: GrantableRole[]
   userId?: string
-  /** The password that was really set. */
+  /** The password that the edge function has set. It may be another than the one that was typed. */
   tempPassword?: string
 }
 

@@ -44,7 +44,7 @@ async function share({ subject, text }: MailDraft, file: File): Promise<boolean 
     return true
   } catch (error) {
     const name = error instanceof DOMException && error.name
-    // On a second press the share sheet of the first one is still opening.
+    // `InvalidStateError`: the button was pressed twice, and the share sheet of the first press is still opening.
     return name === 'InvalidStateError' ? 'asked' : name === 'AbortError' && 'dismissed'
   }
 }

@@ -23,7 +23,10 @@ export interface OrderPage {
   lines: { qty: number | string; part_no: string; description?: string | null }[]
 }
 
-/** A mail link stops at about two thousand characters, and the rest of the message needs some of them. */
+/**
+ * An order that is longer than this goes into the message without the parts' descriptions. A mail link stops at about two thousand characters, and
+ * the rest of the message needs some of them.
+ */
 const LONGEST = 1200
 
 /** The order in lines of text, for a mail that carries no file. */

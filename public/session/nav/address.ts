@@ -3,7 +3,7 @@ import { rnBackLayerLeft, tab } from '../../theme/index.ts'
 
 const arrivalKey = 'rn.sayOnArrival'
 
-/** Pages rewrite their own query as they open, so the way back is noted before any of them runs. */
+/** The way back (`from`) that the address had when the page was loaded. It is noted here, because pages rewrite their address as they open. */
 const returnAtLoad = new URLSearchParams(globalThis.location?.search).get('from')
 
 export const rnParam = (key: string): string | null => new URLSearchParams(location.search).get(key)
@@ -26,7 +26,9 @@ export function rnPushView(extra: View): void {
   if (url !== location.pathname + location.search) history.pushState({}, '', url)
 }
 
-/** The way back to the page that is open now, to append to a link that has a query. */
+/**
+ * The parameter `from`, with the address of the page that is open now, so that the next page leads back here. To append to a link that has a query.
+ */
 export const rnReturnHere = (): string =>
   `&from=${encodeURIComponent(location.pathname.replace(/^\//, '') + location.search + location.hash)}`
 

@@ -125,7 +125,7 @@ async function readCatalogue(
   }
 }
 
-/** One key for every spelling of a product. */
+/** The same key for every spelling of a product. */
 export const rnKeyOf = (written: Written): string => exactPart(rnCanonRow(written)?.part_no) || normPart(written)
 
 /** The product that a spelling means, or null. */

@@ -3,7 +3,10 @@
 import { counted } from '../../theme/words.ts'
 import { UNANSWERED, type Cell } from './workbook.ts'
 
-/** What can't be read as a value: an error, a formula that was saved without its result, or a name that became a date. */
+/**
+ * Whether a cell has something that can't be read as a value: an error, a formula that was saved without its result, or a date, which the spreadsheet
+ * may have made of a part number.
+ */
 export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string | number | boolean | null> =>
   typeof cell === 'object' && cell !== null
 

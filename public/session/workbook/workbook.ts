@@ -51,7 +51,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
     })
     return readArchive(library, entries, settings)
   }
-  // The library would read any other file as a CSV file.
+  // Any other file is refused, because the library would read it as a CSV file.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
   return readWhole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }
@@ -177,7 +177,7 @@ function typedContent(cell: CellObject): Cell {
 export interface NewSheet {
   name: string
   rows: Cell[][]
-  /** Of the columns, in characters. */
+  /** The widths of the columns, in characters. */
   widths: number[]
   /** The number format of figures that are not whole. Without one, they are shown as they are. */
   fractions?: string

@@ -62,7 +62,7 @@ ${account}: ${counted(lines.length, 'line')}, ${money(sumPaid(lines))}.\n
 Everybody else on this run stays in the week ending ${from}.`
 }
 
-/** Says what was moved, in the line below the title. Every reading rewrites that line, so this has to come after it. */
+/** Says what was moved, in the line below the title. Every reading rewrites that line, so this is called after the reading. */
 function sayMoved(words: string): void {
   addRemark($('sub'), words, 'good')
   // On a small screen the card may cover that line.

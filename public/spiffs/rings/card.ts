@@ -1,4 +1,4 @@
-// The form on which a rep claims back the tokens handed over: two copies on a sheet, one for the check-in and one for the box of rings.
+// The form on which a rep claims back the cash paid for tokens (rings). It is printed twice: for the check-in, and for the box of rings.
 import { money, ownName, sum, tidy, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'

@@ -1,4 +1,4 @@
-// Tokens handed over at the shelf, in the pairs of colors that the manufacturer's form has.
+// Adds up the tokens for which reps have paid cash, in the pairs of colors that the manufacturer's form has.
 import { sum } from '../../session/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'

@@ -8,7 +8,7 @@ interface Mode {
   sub: Markup
   /** The headings above the expected figure, the box, and the result of both. */
   heads: [string, string, string]
-  /** The words after the two totals below the sheet, each for one and for several. */
+  /** The words after the two totals below the sheet, each in the singular and in the plural. */
   totals: [counted: [string, string], added: [string, string]]
   post: string
   crumb: string

@@ -1,4 +1,5 @@
-// Goods that are on their way while a location is counted. Only the person who counts can see whether they are there, so they are told what to count.
+// Goods that are on their way while a location is counted. Only the person who counts can see whether these goods are there. So a message tells that
+// person which of them not to count, and which to receive first.
 import { isLive } from '../../data/index.ts'
 import { client, whyFailed } from '../../page/index.ts'
 import { tidy } from '../figures.ts'

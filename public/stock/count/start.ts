@@ -22,7 +22,7 @@ function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves
   )
   for (const { part_no, service_label } of shelves) {
     const key = keyOf(part_no)
-    // A transfer lists no parts that were never on the van.
+    // A transfer lists only what is on the van. Parts that are only on the shelves of stores are left out.
     if (mode !== 'transfer' && !rows.has(key)) rows.set(key, { part_no: canonOf(part_no), expected: 0, counted: '' })
     const label = service_label?.trim()
     if (label && !LABEL.has(key)) LABEL.set(key, label)

@@ -68,7 +68,7 @@ function saveTyped(box: HTMLInputElement): void {
     SAVING.set(keyOf(part), text)
     const save = async () => {
       const isOthers = await writeLevel(part, par)
-      // If the box was typed in again, that level is saved next.
+      // If another level was typed into the box during this save, it stays in `SAVING` until it is saved, too.
       if (SAVING.get(keyOf(part)) === text) SAVING.delete(keyOf(part))
       if (isOthers || !box.isConnected) showLevel(box, part)
     }

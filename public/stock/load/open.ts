@@ -21,7 +21,10 @@ export const readLines = (ticket: string) =>
     .eq('stock_doc_id', ticket)
     .order('sort')
 
-/** A stored line for the screen. `isPulled`: the load was pulled, so the received quantity starts as the requested one. */
+/**
+ * A stored line for the screen. `isPulled`: the warehouse has pulled the load. If it has noted no quantity for the line, all that was requested
+ * counts as received.
+ */
 export function lineOf(
   { id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile,
   isPulled: boolean,

@@ -45,8 +45,9 @@ async function readSold(): Promise<Sold | null> {
 }
 
 /**
- * What other tickets bring to this van, by part, so that it is not requested twice. The goods of a special order are for its store and don't count.
- * But if the store has been served from the van in the meantime, they will stay on the van, and count, even those on this ticket.
+ * How many of each part other load tickets bring to this van, so that these are not requested twice. The goods of a special order are for its store
+ * and don't count. But if the store was served from the van's stock in the meantime, the goods will stay on the van. Then they count, even if they
+ * are on this ticket (`load`).
  */
 async function readComing(load: string) {
   const lines = await rnFetchAll(() =>

@@ -1,4 +1,4 @@
-// Draws the lines of the load ticket: with the requested quantities while it is built, with those that came while it is received.
+// Draws the lines of the load ticket. Their boxes hold the requested quantities, or, while the load is being received, the quantities that came.
 import { drawRows, tellSum, typedIn } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'

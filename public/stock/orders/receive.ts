@@ -67,7 +67,7 @@ async function tellEarlier(id: string): Promise<boolean> {
   // This function may run twice at once for an order. Only the first run shows the answer.
   if (!status || !unanswered.id(actOf(id))) return !!data
   unanswered.answered(actOf(id))
-  // Somebody else has received the order.
+  // This login has posted nothing for the order: somebody else has received it, or it still waits.
   if (error || !data) return false
   await readHand()
   tellOutcome(data as unknown as Received)

@@ -41,7 +41,10 @@ const soMayChange = (order: SpecialOrder): boolean => order.status === 'requeste
 
 const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
   asked.some(({ status }) => status === 'requested')
-/** Whether an order can be turned down in this list: it has arrived, and is on no document yet. On a document, the rep takes its line off. */
+/**
+ * Whether an order can be turned down in this list: it has arrived, and is on no document yet. If it is on one, the rep takes its line off that
+ * document instead.
+ */
 const mayTurnDown = (order: SpecialOrder): boolean =>
   order.status === 'fulfilled' && !order.refused_at && !order.invoiced_at && !isAskedToClose(order)
 
@@ -99,7 +102,7 @@ export const renderSpecialOrders = newest(read, ({ orders, error }) => {
   if (error) return false
   SO_ROWS.clear()
   for (const order of orders) SO_ROWS.set(order.id, order)
-  // What has arrived is done once the store has signed for it, or turned it down.
+  // A special order that has arrived is finished once the store has signed for the goods, has got them, or has turned them down.
   const isDone = ({ refused_at, rn_invoices: paper }: SpecialOrder) => !!refused_at || (!!paper && isHanded(paper))
   const isOpen = (order: SpecialOrder) =>
     ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isDone(order))

@@ -11,7 +11,7 @@ import { asking, isShowing, show } from '../views.ts'
 export interface Transfer {
   doc: Row<'rn_stock_docs'>
   lines: Row<'rn_stock_doc_lines'>[]
-  /** The vans and the people, by their names. */
+  /** The names of both vans, and of the people who have signed at either end; null until they have. */
   from: string
   to: string
   sender: string | null

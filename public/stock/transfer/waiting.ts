@@ -1,4 +1,4 @@
-// Transfers that wait for a signature, at either end.
+// Transfers from this van or to it that are not signed for yet.
 import { rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'

@@ -17,8 +17,8 @@ export interface Merged {
 
 interface Answer {
   /**
-   * The call that the others were merged into. It is another one than requested if somebody else has merged that one meanwhile. Null if it was
-   * discarded.
+   * The call that the others were merged into: the first one. If somebody else had merged the first one into another call by then, it is that other
+   * call. Null if the calls were discarded.
    */
   visit: Visit | null
   /**

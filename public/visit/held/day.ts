@@ -1,5 +1,5 @@
-// Where this device's clock was wrong, a held call may have a wrong date, or a sale an uncertain time. Before it is sent, the rep is asked when it
-// was.
+// If this device's clock was wrong, a held call may have a wrong date, or a sale an uncertain time. Before the call is sent, the rep is asked for the
+// right day or time.
 import { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnOutbox, type HeldDocuments, type Job } from '../../data/index.ts'
 import { askChoice, boxOf } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'

@@ -52,8 +52,8 @@ export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined 
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /**
- * The status of a call, as far as this device knows. A call that was closed here, or whose goods were all handed over, is complete even before the
- * server knows.
+ * The status of a call, as far as this device knows. A call that was finished here, or whose held documents were all submitted, is complete even
+ * before the server knows.
  */
 export function statusHere({ id, status }: { id: string; status: string }): string {
   const docs = heldInvoiceFor(id)?.payload.docs ?? []
@@ -273,7 +273,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     let busyStore = ''
     for (const job of HELD) {
       if (await rnIsWorkedOn(job)) busyStore = job.label.account
-      // `sendHeld` sends a count together with its documents.
+      // A count isn't sent by itself if the call's documents are held, too: `sendHeld` sends it before them.
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)

@@ -24,7 +24,10 @@ let HELD_JOB: HeldDocuments | null = null
 /** Another tab has discarded `HELD_JOB`. */
 let isDiscarded = false
 let HELD_DIST: Letterhead | null = null
-/** Money that was taken on paper that is void now, oldest first. The store's next invoice is paid with it. It may be out of date without signal. */
+/**
+ * Money that was taken on paper that is void now, oldest first. The store's next invoice is paid with it. Without signal, this list may be out of
+ * date.
+ */
 let WAITING: Row<'rn_waiting_money'>[] = []
 
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
@@ -239,7 +242,7 @@ async function sendNow(): Promise<void> {
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
-  // The rep may be counting at another store by now, with the browser's Back for instance.
+  // The rep may have gone to another store meanwhile, with the browser's Back for instance.
   if (page.ACCOUNT?.id !== payload.account_id) return
   if (document) goToDoc(document, 'Sent — this is the document as the server holds it, with its number.')
   else await toSheet()

@@ -220,7 +220,10 @@ const readCalls = early((list: string) =>
   ),
 )
 
-/** Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and news on documents. */
+/**
+ * Reads what only the list shows of its stores: arrived special orders, the sizes of their shelves, and documents that other documents have made
+ * superfluous.
+ */
 const readMarks = early((list: string, me: string) =>
   Promise.all([
     readArrived(idsOf(list)),

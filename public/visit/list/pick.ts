@@ -161,7 +161,7 @@ export function renderPick(): void {
   fillOpen()
   $('throwBtn').hidden = !page.ACCTS.some(({ id }) => page.THROW.has(id))
   $<HTMLAnchorElement>('cardsBtn').href = `writeback.html?t=${t}${rnReturnHere()}`
-  // The Android app can't save a file.
+  // The button for the Excel cards is missing in the Android app, which can't save a file.
   $('cardsBtn').hidden = !!window.RNPrintBridge || !!window.RNShareBridge
   drawStores()
 }
@@ -217,7 +217,10 @@ async function openTotals(ids: string[]): Promise<void> {
   }
 }
 
-/** Writes beside each open call why it is still open: documents that aren't signed or submitted yet, or ordered goods that are on no document. */
+/**
+ * Writes beside each open call that has documents why it is still open: some of them aren't signed or submitted yet, or ordered goods are on none of
+ * them.
+ */
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(
     batches(ids).map(some =>

@@ -122,7 +122,7 @@ async function emailWarehouseOrder(): Promise<void> {
     return tell('sheetMsg', 'A date of call is needed before this can be sent to the warehouse.')
   }
   const visit = page.VISIT
-  // A call that is held on this device can't be on the load ticket yet.
+  // No e-mail is written about a call that is held on this device: it can't be on the load ticket yet.
   const saved = await persist('open', 'sumMsg')
   if (!saved || saved.isHeld || page.VISIT !== visit) return
   await openSummary()

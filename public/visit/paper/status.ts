@@ -74,8 +74,8 @@ export function paperForSaves(): Paper[] {
 }
 
 /**
- * Whether a draft stays with the rep when the order is submitted for delivery: a delivery of its kind can still take more goods, or all that the
- * draft bills is on the van.
+ * Whether a draft stays with the rep when the order is submitted for delivery: the call has an open delivery of the same kind, which takes the goods,
+ * or a driver can bring nothing of what the draft bills.
  */
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
@@ -116,10 +116,9 @@ function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType
 }
 
 /**
- * What is ordered, and neither billed nor requested. `lines`: all lines of some parts. `toUpdate`: documents that don't count, because they will be
- * updated.
- * `forDelivery`: true for what a driver can bring, false for what the rep has; without it, both. `arrived`: special orders that have arrived for the
- * store.
+ * What is ordered, and neither billed nor requested. `lines`: all of the call or, to ask about a few parts only, all that order these parts.
+ * `toUpdate`: documents that don't count, because they will be updated. `forDelivery`: true for what a driver can bring, false for what the rep has;
+ * without it, both. `arrived`: special orders that have arrived for the store.
  */
 export function owedOf(
   lines = page.LINES,

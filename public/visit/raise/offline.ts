@@ -101,8 +101,8 @@ async function prepare(ordered: Line[]): Promise<UnansweredPaper> {
         : `Only special orders are on this call, and none is on your van.${otherNote(ordered, false)} Getting them needs signal. They are saved here.`,
     )
   }
-  // Lost sales change the order, so the count is saved again. Another tab may have changed the order before that, so the van is checked again after
-  // each save.
+  // Lost sales change the order, so the count is saved again. Another tab may have sold parts from the van meanwhile, so the van is checked again
+  // after each save.
   const accepted = new Set<string>()
   for (;;) {
     const settled = await resolveShort(lines, ({ part_no }) => accepted.has(keyOf(part_no)))

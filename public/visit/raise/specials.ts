@@ -42,8 +42,8 @@ export function otherNote(lines: Line[], forDelivery: boolean): string {
 }
 
 /**
- * Takes special orders that this paper can't bill out of `missing`, whose message would send the rep back to the button just pressed. `otherNote` says
- * what bills them.
+ * Takes out of `followed.missing` the special orders that this paper can't bill. The message about missing parts tells the rep to press the button
+ * that was just pressed. `otherNote` says what bills these special orders.
  */
 export function withoutOthers(raised: Raised, lines: Line[], forDelivery: boolean): Raised {
   const { followed } = raised

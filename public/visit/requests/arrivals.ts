@@ -47,12 +47,12 @@ function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[])
   return !isOver && !isTurnDownApproved(arrival) && isWith(arrival, forDelivery)
 }
 
-/** One entry for each part, with the units of all its arrivals. */
+/** One entry for each part. `qty` and `all` have only those of its special orders that count. */
 const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
     [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {
-      // Special orders that are still to be billed count first. If there are none, those on this call's paper count, and last those that were turned
-      // down.
+      // Special orders that are still to be billed count. If there are none, those on this call's paper count and, if there are none of these either,
+      // those that the store has turned down.
       const wanted = all.filter(({ turndown }) => !turndown)
       const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
       return [key, { ...shown[0]!, qty: sum(shown), all: shown }]

@@ -35,8 +35,8 @@ export function arrivedFill(): void {
 const unitsOf = (all: { qty: number }[]): number => all.reduce((sum, { qty }) => sum + Number(qty), 0)
 
 /**
- * Takes turned-down goods (`gone`) off the call's order, except units that the store gets from other arrived goods, or that a document bills. A part
- * that vans carry only comes off if the shelf doesn't need it. `order` writes a line's new quantity.
+ * Takes turned-down goods (`gone`) off the call's order, except units that the store gets from other arrived goods, or that a document bills. If vans
+ * carry the part, it comes off only if exactly the turned-down units are ordered, and the shelf needs none. `order` writes a line's new quantity.
  */
 export function takeOffOrder(
   gone: Arrival[],

@@ -1,4 +1,4 @@
-// The Cancel button of a call. It closes a finished call, throws away one that was never saved, and asks what to do with a saved one. A call can't be
+// The Cancel button of a call. It leaves a finished call, throws away one that was never saved, and asks what to do with a saved one. A call can't be
 // discarded when any of its paper is signed or handed over.
 import { rnDropCall, rnKeepDiscarded } from '../../data/index.ts'
 import { askChoice, client, deleteRefusal, tell, withViewLocked, type Choice } from '../../page/index.ts'
@@ -101,7 +101,7 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   }
   discarding.forget(id)
   await rnKeepDiscarded(client, id)
-  // The held count goes last: until the server has deleted the call, it is the newest state of it.
+  // The held count is removed last, because it is the newest state of the call until the server has deleted the call.
   const wasHeld = await forgetHeld(id, true)
   await leaveCall(visit, place)
   tell(
@@ -250,7 +250,7 @@ export async function cancelSheet(): Promise<void> {
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
-  // `sheetChanged` also finds typed notes and stock levels.
+  // The rep is also asked if only notes or stock levels were typed, which `sheetChanged` finds.
   if (
     (known || ordered || sheetChanged()) &&
     !(await rnConfirm(

@@ -15,8 +15,8 @@ export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySele
 /** More rows than any screen shows of the sheet at once. */
 const screenful = 18
 /**
- * How many milliseconds the rows after the first `screenful` wait. An old tablet takes a third of a second to draw them, and what the rep has pressed
- * goes first.
+ * How many milliseconds the rows after the first `screenful` wait. Drawing them takes an old tablet a third of a second, in which it answers no
+ * press. Presses that come within this time are answered first.
  */
 const breath = 100
 let drawings = 0

@@ -27,7 +27,8 @@ const owedFromVan = ({ part_no }: Pick<Line, 'part_no'>): Owed[] =>
   )
 
 /**
- * How many units the van lacks for a line. Of two lines of one part, the later one is short. A part that was never counted on the van is never short.
+ * How many units the van lacks for a line. Of two lines of one part, the first one gets what the van holds before the second. A part that was never
+ * counted on the van is never short.
  */
 export function shortBy(line: Line): number {
   const lines = owedFromVan(line)

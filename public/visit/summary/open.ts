@@ -58,7 +58,7 @@ async function open(): Promise<void> {
   await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await untilTypingStops(askedAt)
   if (!isWanted()) return
-  // If the rep has typed on the summary since, it isn't drawn again.
+  // If the rep has typed on the summary while all this was read, the summary isn't drawn again.
   if (isThere && isTyped()) return
   if (!sortOrder()) {
     // Nothing is ordered any more, for instance because the store has turned the goods down on another device. So the sheet is drawn again.

@@ -1,4 +1,4 @@
-// Draws the open delivery: the same sheet that reps have signed on their calls, and the buttons for what can be done next.
+// Draws the open delivery: the same document that customers sign on a rep's calls, and the buttons for what can be done next.
 import { rnPaperHtml } from '../../paper/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { momentOf } from '../figures.ts'

@@ -13,7 +13,7 @@ const load = newest(
     Promise.all([
       client.from('rn_delivery_queue').select('*').eq('id', id).maybeSingle(),
       client.from('rn_delivery_queue_lines').select('*').eq('invoice_id', id).order('sort'),
-      // The letterhead may not have been read yet: a delivery can also be opened from a load.
+      // The letterhead is read here if the page hasn't done so yet: a delivery can be opened from a load before that.
       page.LETTERHEAD ?? readLetterhead(),
     ]),
   async ([doc, lines, letterhead], id) => {

@@ -3,10 +3,10 @@ import { afterPress, boxOf, DELIVERY, isPoUnsure, typedIn, writePo } from '../..
 import { page, whenChanged } from '../state.ts'
 import { noteSaved, say } from './open.ts'
 
-/** Which delivery the box was drawn for, and the number that is on file for it. */
+/** The delivery for which the box of the purchase order number was drawn, and the number that is on file for it. */
 let boxFor = { id: '', po: '' }
 
-/** Typed numbers that are not saved yet, by delivery. They are kept while another delivery is open. */
+/** Purchase order numbers that were typed and not saved yet, by delivery. They are kept while another delivery is open. */
 const TYPED = new Map<string, string>()
 
 function drawPo(): void {
@@ -44,8 +44,8 @@ interface Saving {
 let saving: Saving | null = null
 
 /**
- * Saves the number in the box, and answers whether it is on file. A press on a button also leaves the box, so both ask for a save. They share one: if
- * somebody else has changed the number, the first save says so, and a second one would overwrite it.
+ * Saves the purchase order number in the box, and answers whether it is on file. A press on a button also leaves the box, and both ask for a save.
+ * They share one: if somebody else has changed the number, the first save says so, and a second one would overwrite it.
  */
 export function savePo(): Promise<boolean> {
   const [{ id }, po] = [page.DROP!, typedIn('dropPo')]

@@ -21,7 +21,7 @@ async function discard(id: string): Promise<void> {
   await loadQueue()
   const isGone = data ? data.length > 0 : !page.UNREAD && !page.QUEUE.some(load => load.id === id)
   if (isGone) {
-    // Deliveries that were to go out with this load now go out by themselves, so the driver's round is read again.
+    // Deliveries that were to go out with this load now go out without it, so the driver's round is read again.
     if (page.CAN.deliver) void loadRound()
     return isShowing('sheet') ? backToQueue() : undefined
   }

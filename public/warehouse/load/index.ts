@@ -1,4 +1,4 @@
-// The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
+// The sheet of a load. Somebody fills it in while fetching the goods in the warehouse and signs it, and then a second person signs, too.
 import { guardUnsavedWork, wheelCounts, wireGridKeys } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'

@@ -3,7 +3,7 @@ import { rnFetchAll, type Row } from '../../data/index.ts'
 import { client, numberIn } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'
 
-/** What the warehouse has noted on a line. A line with `added_at` was added later, and is fetched and marked pulled by itself. */
+/** What the warehouse has noted on a line. A line with `added_at` was added to the load later, and is fetched and marked as pulled separately. */
 type WarehouseNotes = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
 
 export interface PullLine extends Row<'rn_pull_queue_lines'>, WarehouseNotes {

@@ -41,7 +41,7 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   const { error, status, others } = await saveRows(client, 'rn_stock_doc_lines', rows, (_, stands, { id }) =>
     sayValueNow(`pulled of ${filled.find(line => line.id === id)!.bill_no}`, stands),
   )
-  // Where nothing was typed here, the quantity that somebody else has saved is shown.
+  // If somebody else has saved a quantity on a line where this person has typed nothing, the load is read again and shows that quantity.
   if (others?.some(({ key }) => !isTyped(filled.find(({ id }) => id === key.id)!))) {
     await reload()
     return false
@@ -49,12 +49,12 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
   for (const { key } of others ?? []) toldLines.add(key.id)
   if (error?.code === 'deleted') return saveRest(filled, quiet)
   if (error) {
-    // The load may have been signed meanwhile. Read again, the sheet shows that.
+    // The save may have failed because the load was signed in the meantime. The load is read again to show that.
     if (status && !others) await reopen(page.DOC!.id)
     say(`Could not save: ${error.message}`)
     return false
   }
-  // What was typed during the save is not saved yet, and `keepTyped` notes that.
+  // What was typed while the request ran is not saved yet. `keepTyped` keeps it as unsaved.
   for (const [i, line] of filled.entries()) {
     line.qty_received = rows[i]!.now.qty_received
     keepTyped(line)

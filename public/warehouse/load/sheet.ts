@@ -46,7 +46,7 @@ function headLine(load: Load): Markup {
   return html`${stateOf(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
-/** The total of each part that is on several lines. These are not merged, because each addition is fetched by itself. */
+/** The total of each part that is on several lines. These lines are not merged, because each addition is fetched separately. */
 function totalsByPart(): Map<string, number> {
   const all = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
@@ -113,7 +113,7 @@ export function drawControls(): void {
   verify.hidden = isSigned(load)
   verify.disabled = !may
   verify.title = title
-  // Only one of the two buttons is filled.
+  // Of the buttons for pulling and verifying, only one is filled with color: the one for the next step.
   verify.classList.toggle('go', may && !!$('sheetPull').hidden)
 }
 

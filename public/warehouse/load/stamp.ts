@@ -1,4 +1,4 @@
-// A load is signed twice: by who pulled it, and by a second person who has looked.
+// A load is signed twice: by the person who pulled it, and by a second person who has checked it.
 import { client } from '../../page/index.ts'
 import { rnOfferUndo } from '../../session/index.ts'
 import { $, assign, rnConfirm } from '../../theme/index.ts'

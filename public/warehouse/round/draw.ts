@@ -27,7 +27,7 @@ function deliveryRow(delivery: Delivery, within?: Markup): Markup {
     ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
 }
 
-/** The row of a delivery that was taken back after it was pulled: its boxes may be on the driver's truck. */
+/** The row of a delivery that was voided, or taken over by the rep, after it was pulled: its boxes may be on the driver's truck. */
 const goneRow = ({ doc_date, ship_to_name, territory_id, is_carried }: Gone): Markup => html`<tr>
     <td class="when">${doc_date}</td><td>${ship_to_name}<br><span class="muted">its boxes go back to the warehouse</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="lines"></td>

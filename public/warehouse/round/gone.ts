@@ -1,4 +1,5 @@
-// Deliveries that were taken back in the last hours. A driver who has their boxes on the truck reads here what to do with them.
+// Deliveries that were voided in the last hours, or that the rep has taken over. A driver who has their boxes on the truck reads here what to do with
+// them.
 import { client } from '../../page/index.ts'
 
 export interface Gone {

@@ -1,6 +1,6 @@
-// Finds the tabs of a runsheet workbook, which holds a store's card, and reads their cells as text. Everything in this folder turns an open workbook
-// into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and `theme/`, so
-// that a worker need not load what pages are made of.
+// Finds the tabs of a runsheet workbook, in which a store was kept before, and reads their cells as text. Everything in this folder turns an open
+// workbook into plain records, runs without a page, and is given whatever it must know of the catalogue. It takes single files of `session/` and
+// `theme/`, so that a worker need not load what pages are made of.
 import type { WorkBook, WorkSheet } from '@e965/xlsx'
 import { figureIn, isBroken, textIn, withoutUnit, writtenIn, type Unit } from '../../session/workbook/figure.ts'
 import { rowsOf, type Cell } from '../../session/workbook/workbook.ts'
@@ -19,7 +19,7 @@ export interface Unread {
   unread?: string[]
 }
 
-/** How a tab's name is compared. */
+/** A tab's name in the form in which names are compared: capitals don't matter, nor do blanks around it. */
 export const tabName = (name: string): string => name.trim().toLowerCase()
 
 export function sheetOf(book: WorkBook, name: string): WorkSheet | undefined {

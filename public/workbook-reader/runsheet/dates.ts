@@ -1,4 +1,5 @@
-// Dates as people leave them in their workbooks: in one cell or in three, as figures, words or days of the sheet's own count.
+// Reads dates as people leave them in their workbooks: in one cell or in three, as numbers or words, or as the count of days that a spreadsheet
+// stores for a date.
 import { textIn, writtenIn } from '../../session/workbook/figure.ts'
 import type { Cell } from '../../session/workbook/workbook.ts'
 

@@ -16,7 +16,7 @@ export interface DateColumns {
 export interface GridLayout {
   /** The row of part numbers. */
   heads: number
-  /** The parts of the shelf, from left to right. */
+  /** The columns of the parts that the store carries, from left to right. */
   columns: { column: number; part_no: string }[]
   dates: DateColumns
   /** Whether something confirms the columns of the dates: a heading, the calls, or the template's own places. */
@@ -26,7 +26,7 @@ export interface GridLayout {
 /** The row of part numbers in the template. */
 export const usualHeads = 7
 
-/** The part of the shelf that a cell names. */
+/** Answers which of the parts that the store carries is named in a cell; undefined for any other cell. */
 type PartAt = (row: number, column: number) => string | undefined
 
 function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'columns'> {
@@ -147,8 +147,8 @@ function isDateLike([week, ...parts]: string[]): boolean {
 }
 
 /**
- * Whether somebody has counted on a row. Zeros and stock levels don't count, because a row that waits for its call may have them, too. Nor do
- * headings, which a long sheet repeats.
+ * Whether a row holds counts that somebody has typed. Zeros and stock levels are no sign of that, because a row that waits for its call may have
+ * them, too. Nor are headings, which a long sheet repeats.
  */
 const countedOn =
   (rows: Rows, { heads, columns }: GridLayout) =>
@@ -158,7 +158,10 @@ const countedOn =
       return isFigure(rows[row - 1]?.[column - 1]) && !['0', ...others].includes(written!)
     })
 
-/** The calls from top to bottom, also those whose date can't be read. What is neither a call nor its fills is passed over. */
+/**
+ * The calls from top to bottom, also those whose date can't be read. Each has a row of counts, and below it a row of fills, the quantities that were
+ * put onto the shelf. All other rows are passed over.
+ */
 export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const { heads, columns, dates } = layout
   const places = placesOf(dates)
@@ -200,11 +203,11 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     const isOther = (other: number) => isDated(other) && !(isSame(other, 'date') && isSame(other, 'week'))
     const next = row + 1
     if (isOther(next)) return null
-    // Somebody may have inserted a row or two between the counts and the fills.
+    // Somebody may have inserted a row or two between the call's counts and its fills, the quantities that were put onto the shelf.
     const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
-    // The row that was found (`lined`) may also hold the counts of another call, one without a date. That call would have fills of its own on the
-    // next row.
+    // The row that was found (`lined`) may hold the counts of another call, one without a date, instead of this call's fills. The fills of that other
+    // call would then be on the next row.
     const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }

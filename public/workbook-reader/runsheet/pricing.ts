@@ -1,4 +1,4 @@
-// Reads what a store pays and charges for each part, from the "Pricing" tab.
+// Reads the "Pricing" tab: for each part, the incentives of the store's people, the time that the work takes, and the markup.
 import type { Unit } from '../../session/workbook/figure.ts'
 import { assign } from '../../theme/index.ts'
 import type { Card } from './card.ts'
@@ -33,7 +33,7 @@ export interface Pricing {
 }
 
 export interface Priced {
-  /** How many parts of the shelf have a row on the "Pricing" tab. */
+  /** How many of the parts that the store carries have a row on the "Pricing" tab. */
   matched: number
   noPricingRow: string[]
   noShelfLine: string[]

@@ -56,7 +56,7 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [], unread: [] }
   const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
   const name = namesOn(rows, 'Set Up Sheet', shelf.unread)
-  // These columns are found by their headings. Where one is missing, its place holds something else.
+  // These columns are found by their headings only, and not by their places: if one is missing, another column is in its place.
   const reader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
     return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1, unit)))

@@ -23,7 +23,7 @@ export interface StoreBook {
 
 const usualTabs = /^(set up sheet|info sheet|runsheet|pricing|product sheet|index|equipment|spiff.*)$/
 
-/** Whether a tab holds a store's calls. Its name doesn't tell, but a row that names at least three parts of the shelf does. */
+/** Whether a tab holds a store's calls. Its name doesn't tell, but a row that names at least three of the parts that the store carries does. */
 const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
   rowsOf(sheet, () => true)
     .slice(0, 12)
@@ -35,7 +35,7 @@ const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
 const trimmed = (sheet: WorkSheet | undefined) =>
   (sheet ? textsOf(sheet).slice(0, 4) : []).map(row => row.map(text => text.trim()))
 
-/** What the "Set Up Sheet" says beside "Name of Store". */
+/** The name of the chain: what the "Set Up Sheet" says beside "Name of Store", or else the file's name. */
 function chainName(book: WorkBook, file: string): string {
   for (const row of trimmed(sheetOf(book, 'set up sheet'))) {
     const at = row.findIndex(text => /^name of store$/i.test(text))

@@ -23,7 +23,7 @@ export interface CardVisit {
   visit_date: string
   week_ending: string | null
   lines: CardVisitLine[]
-  /** How many pieces were filled. */
+  /** How many pieces were put onto the shelf. */
   items: number
 }
 
@@ -55,7 +55,7 @@ export function addCounts(line: CardVisitLine, { counted, ordered }: Pick<CardVi
   if (line.par_at_visit !== null && line.counted !== null) line.suggested = line.par_at_visit - line.counted
 }
 
-/** A call takes two rows: what was counted, and under it what was filled. */
+/** Reads the parts of a call from its two rows: what was counted, and below it what was put onto the shelf. */
 function linesOf(
   { row, fills }: GridCall,
   columns: { column: number; part_no: string; par: number | null }[],
@@ -88,7 +88,7 @@ type Reading =
         day?: string
       })
 
-/** `shelf`: the lines of the same workbook, or none when they could not be read. */
+/** `shelf`: the parts that the store carries, from the same workbook; empty if they could not be read. */
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const tabs = runsheetsIn(book)
   const readTab = (name: string): Tab => ({ name, read: visitsOn(book, name, shelf, keyOf, check) })
@@ -126,7 +126,10 @@ const inOrder = (visits: CardVisit[]) => visits.toSorted((a, b) => a.visit_date.
 export const withCalls = (there: CardVisit[], more: CardVisit[]): CardVisit[] =>
   inOrder([...there, ...more.filter(call => !isAmong(there)(call))])
 
-/** Whether one of two tabs is a copy of the other: most of the calls that both have say the same. On the tab of another parts counter they don't. */
+/**
+ * Whether one of two tabs is a copy of the other: most of the calls that both have say the same. If the tabs are for two parts counters of a store,
+ * the calls differ.
+ */
 const areCopies = (there: CardVisit[], more: CardVisit[]): boolean =>
   more.filter(isAmong(there, saysSame)).length * 2 > more.filter(isAmong(there)).length
 
@@ -141,8 +144,8 @@ interface Tab {
 const callsOf = (read: Reading): CardVisit[] => (read.ok ? read.visits : [])
 
 /**
- * Puts copies last, because the tabs before them say how the calls are. Of two copies, the one counts that goes on longest, or the one with the
- * shorter name where both end with the same week.
+ * Puts tabs that are copies of another tab last: if tabs have different figures for a call, those of the first one count. Of two copies, the one
+ * whose calls go on longer comes first, or the one with the shorter name if both end with the same week.
  */
 function copiesLast(tabs: Tab[]): Tab[] {
   const until = ({ read }: Tab) => callsOf(read).map(weekOf).toSorted().at(-1) ?? ''

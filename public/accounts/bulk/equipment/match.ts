@@ -21,7 +21,7 @@ interface OnFile {
 }
 
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
-  // "Motorcraft" may be cut short, because a tab's name ends after 31 characters.
+  // Takes the car maker off the end of the tab's name. "Motorcraft" may be cut short there, because a tab's name has at most 31 characters.
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
   const number = custKey(tab.customer_no)
   const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))

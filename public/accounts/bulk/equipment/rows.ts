@@ -47,8 +47,8 @@ export function machineRows(review: EquipmentReview, there: Map<string, MachineO
     const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
     const unnumbered = alikeBy(machine.placed_on)
     const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
-    // A machine that was imported before the workbook had its serial number keeps its old id, which was made from its date. Without a date, that id
-    // fits any machine of the part, so it isn't taken from one that was returned.
+    // A machine that was imported before the workbook had its serial number keeps its old id, which was made from its date. If it has no date, the
+    // old id would fit any machine of this part. Then it is kept only if the machine on file with that id is still at the store.
     const isKnown = machine.placed_on
       ? there.has(nextId(unnumbered))
       : there.get(nextId(unnumbered))?.removed_on === null

@@ -11,7 +11,7 @@ import { saveToken, worthOf } from './tokens.ts'
 
 /** The column that the form is open for. */
 let target: string | undefined
-/** That column's name and rate when the form was opened. */
+/** The edited column's name and rate when the form was opened. */
 let opened: Partial<Column> = {}
 
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour

@@ -2,7 +2,7 @@
 import type { Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
 
-/** For reports alone: A-12-B, A*12*B and A12B are one part here. */
+/** The key by which part numbers of reports are compared: A-12-B, A*12*B and A12B are one part. Only reports are matched so loosely. */
 const partKey = (written: string | null | undefined): string => (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
@@ -35,7 +35,10 @@ export function catalogueOf(products: Product[], resolve: (part: string) => Prod
       if (key) holders.set(key, (holders.get(key) ?? new Set()).add(product))
     }
   }
-  /** The products that a part number may mean. Those with exactly this number come first, because a product's own number may begin with KX, too. */
+  /**
+   * The products that a report's part number may mean. Some dealers write KX before the number, but a product's own number may begin with KX, too. So
+   * the number is looked up as it is written first, and then without KX and without leading zeros.
+   */
   const fitting = (part: string) => {
     const key = partKey(part)
     const keys = [key, withoutPrefix(key), withoutZeros(key), withoutZeros(withoutPrefix(key))]

@@ -1,4 +1,4 @@
-// Puts a report's counts into the grid, like counts made at the shelf. The grid pays them at its own rates.
+// Puts a report's counts into the grid, as if somebody had typed them. The grid pays them at its own rates, not at the report's.
 import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, type Product } from '../../state.ts'
@@ -31,7 +31,7 @@ function columnFor(group: Counted, product: Product): Column | undefined {
   return columns.find(({ product_id }) => product_id === product.id) ?? columns.find(isBand)
 }
 
-/** Adds to a count and doesn't replace it: the same person may have been counted at the shelf, too. */
+/** Adds a report's count to the one in the grid, and doesn't replace it: the rep may have typed a count for the same person already. */
 export function addCount(person: Payee, column: Column, qty: number): void {
   const key = countKey(person.id, column.id)
   spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))

@@ -31,7 +31,7 @@ export interface Sold {
   amount: number
 }
 
-/** What was read of a section, and what its own subtotal says; null where it has none. */
+/** What the lines of a section add up to, and what the report's own subtotal for it says; null where the report has none. */
 export interface Check {
   readSum: number
   stated: number | null

@@ -73,7 +73,7 @@ function countLines(person: Payee, column: Column, group: Counted, { kept, more 
   ]
 }
 
-/** The payout lines for a person's share of the parts pot, or for what a report pays somebody without a count. */
+/** The payout lines for a sum that isn't paid by count: a person's share of the parts pot, or money from a report. */
 function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
     pots.spiff !== 0 && amountLine(pots.spiff, { ...payeeFields(person), staff_group }),

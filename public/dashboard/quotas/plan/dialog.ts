@@ -67,7 +67,7 @@ function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
   return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
 }
 
-/** Asks before a longer or shorter year moves the next one: each week belongs to one year only. */
+/** Asks whether the following years may move. They have to if this year now ends with another week, because each week belongs to one year only. */
 const agreesToMove = (others: ReturnType<typeof movedYears>): Promise<boolean> => {
   const years = others.map(
     ({ plan, first_week_ending }) => `fiscal ${plan.fiscal_year} with the week ending ${usDate(first_week_ending)}`,

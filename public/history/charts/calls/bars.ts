@@ -17,7 +17,7 @@ function tipWords({ date, cost, total, units, document }: Call): Markup {
     ${!!units && html`<br>${num1(units)} units`}`
 }
 
-/** A bar for each call, the incentive on top. */
+/** A bar for each call: what the goods cost, and on top of that the incentives. */
 export function callBars(calls: Call[], width = chartWidth('full')): Markup {
   const most = niceMax(Math.max(1, ...calls.map(({ total }) => total)))
   const slot = (width - left - right) / calls.length

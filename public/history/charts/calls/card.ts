@@ -40,7 +40,7 @@ function drawCalls(content: Markup): void {
   draw(host, content)
 }
 
-/** Whether the months count more documents than this login may open. */
+/** Whether the dealer's months count more documents than its list of calls shows, because this login may not open all of them. */
 function isShort(calls: Call[], { key }: Dealer, year: number): boolean {
   const own = page.PURCHASES.filter(row => row.isLive && row.dealer === key && row.year === year)
   return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ document }) => document).length

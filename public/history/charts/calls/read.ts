@@ -1,4 +1,4 @@
-// Reads every call on one dealer in a year. The old runsheets have the calls up to a day; later ones are known from this system's own documents.
+// Reads every call on one dealer in a year: from the old runsheets up to their last call, and from this system's own documents after it.
 import { rnFetchAll } from '../../../data/index.ts'
 import { client } from '../../../page/index.ts'
 import { rnCompleted } from '../../../session/index.ts'
@@ -7,7 +7,7 @@ import type { Dealer } from '../../state.ts'
 
 export interface Call {
   date: string
-  /** What the dealer bought on the call, without the incentive and with it. */
+  /** What the dealer bought on the call. `total` includes the incentives that are billed with the goods and paid back to its people. */
   cost: number
   total: number
   units: number | null
@@ -67,7 +67,7 @@ export async function readCalls(
   withTest: boolean,
 ): Promise<{ data: Call[]; error: string | null }> {
   const sheets = dealer.isLiveOnly ? { visits: [], last: undefined, error: null } : await readSheets(dealer, year)
-  // Without the day of the last runsheet nobody knows which documents come after it.
+  // If the runsheets could not be read, no documents are read either: only those after the last call on the runsheets count, and its day is unknown.
   const documents =
     dealer.account_id && !sheets.error
       ? await readDocuments(dealer.account_id, year, sheets.last, withTest)

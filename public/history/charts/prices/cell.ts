@@ -10,7 +10,7 @@ export const correctionOf = (row: SalesRow): Correction | undefined => page.CORR
 
 const mayCorrect = (): boolean => !isStorePage() && rnCanWork(page.ME?.role)
 
-/** The hint that prices can be corrected. While the corrections can't be read it says so: somebody would overwrite one unseen. */
+/** Says that prices can be corrected or, if the corrections could not be read, that they can't: somebody would overwrite one unseen. */
 export function priceWords(): Markup | null {
   if (!mayCorrect()) return null
   return page.CORRECTIONS

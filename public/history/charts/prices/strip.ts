@@ -174,7 +174,7 @@ async function save(): Promise<void> {
   })
 }
 
-/** A correction that was sent without an answer may have been saved. It is this person's own, so the next save may overwrite it. */
+/** Looks whether the correction that got no answer was saved. If so, the next save may overwrite it, because it is this person's own. */
 async function findSent(strip: Strip): Promise<void> {
   await loadCorrections()
   const now = correctionOf(strip.row)
@@ -193,7 +193,7 @@ async function write(failure: string, work: () => Promise<string | null>): Promi
     await loadCorrections()
     return priceOf(strip)?.focus()
   }
-  // The message has told what happened, so pressing again may overwrite the correction that is there now.
+  // The message below tells the person why nothing was written. After that, pressing again may overwrite the correction that is on file now.
   await loadCorrections()
   strip.seen = correctionOf(strip.row)
   if (open === strip) tell('priceMsg', `${failure}: ${problem}`)

@@ -5,15 +5,18 @@ import { isLine } from '../../rows.ts'
 import { chosen, page, type SalesRow } from '../../state.ts'
 
 export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data'> {
-  /** A part number, or all that are reported under one name. */
+  /** The product's part number or, for a product line, the numbers of all its parts. */
   code: string
-  /** This year's sales of the product. */
+  /** The product's sales in the report's year, without those of the year before. */
   rows: SalesRow[]
 }
 
 type Span = Pick<Report, 'year' | 'upto'>
 
-/** Groups what was sold this year and the year before, within what is chosen, and adds up the months that are compared. */
+/**
+ * Adds up what was sold, within what is chosen, for each key that `keyOf` answers: in the report's year (`ytd`), and in the same months of the year
+ * before (`pytd`).
+ */
 function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   { year, upto }: Span,
   keyOf: (row: SalesRow) => string | null,

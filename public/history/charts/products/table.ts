@@ -15,7 +15,7 @@ const maxShown = 25
 
 type Span = Pick<Report, 'year' | 'upto'>
 
-/** " through Aug" for a part of a year. */
+/** The words " through Aug" if only the months up to August are compared; no words for a whole year, or if nothing can be compared. */
 export const throughWords = (upto: number): string => (upto && upto < 12 ? ` through ${MON[upto - 1]}` : '')
 
 function subtitle({ year, upto }: Span): string {
@@ -39,7 +39,7 @@ function price({ rows }: ProductSum): Markup {
   return html`<span class="muted"${why}>—</span>`
 }
 
-/** The products in scope with the sentence above them; null when nothing was sold in either year. */
+/** The table of the products in the report, and the sentence above it (`sub`). Null when nothing was sold in the year or the one before. */
 export function productsTable(
   report: Span = { year: chosen.year, upto: activeMonths(chosen.year, 'revenue') },
   products = productSums(report),

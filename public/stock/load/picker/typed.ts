@@ -51,7 +51,7 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const value = whole === figure(typed) ? typed : String(whole)
   if (value !== typed)
     tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
-  // Written only if it differs: written at every key, the box would lose the “0.” of a number that is being typed.
+  // The box gets the number only if it holds another one. Otherwise, the “0.” of a number that is being typed would vanish.
   if (box.value !== value) box.value = value
   assign(line, { request: value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
