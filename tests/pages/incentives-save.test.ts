@@ -473,6 +473,21 @@ test('cash that a turned-in sheet has claimed stays there, and a correction goes
   }
 })
 
+test('a parts share that was typed and not saved is back once the grid is rebuilt', async () => {
+  const pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' })
+  const page = await open()
+  await page.locator('#cardSpiff [data-group=parts] h3 button').click()
+  const share = page.locator(`[data-key="${pat.id}|part:oem"]`)
+  await share.fill('12.5')
+  await settles(() => said(page)).toBe('this entry $12.50 · cash $0.00 · card $12.50')
+  await press(page, 'spRebuild')
+  await press(page, 'rnConfYes')
+  await press(page, 'spBuildGo')
+  await settles(() => share.inputValue()).toBe('12.50')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+})
+
 test('what the bank pays of a turned-in week stays, and a correction is paid on top of it', async () => {
   const pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' })
   const page = await open()

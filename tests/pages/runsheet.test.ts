@@ -193,7 +193,7 @@ describe('a workbook on the open account', () => {
       const calls = ['2025-12-05', '2025-12-12', '2026-01-02'].map(date => ({ date, counted: { 5068: 9 } }))
       await drop(year === 2025 ? { calls } : {}, 'Main Street Motors.xlsx')
       await report()
-        .getByText(year === 2025 ? 'It is of 2025' : 'Read from Main Street Motors.xlsx')
+        .getByText(year === 2025 ? 'It is from 2025' : 'Read from Main Street Motors.xlsx')
         .waitFor()
     }
     await save().click()

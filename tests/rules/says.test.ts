@@ -269,7 +269,7 @@ describe('of two tabs with the same calls', () => {
       june,
       '06-05 06-25 07-03',
       '06-05 06-12 06-19 06-25 07-03',
-      ['2 calls from the tab “Runsheet OLD”', 'left out what the tab “Runsheet OLD” has otherwise: 06/26/2026'],
+      ['2 calls from the tab “Runsheet OLD”', 'left out other figures on the tab “Runsheet OLD” for 06/26/2026'],
     ],
     [
       'a call that went onto the old one by mistake is read',

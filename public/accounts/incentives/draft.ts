@@ -132,7 +132,8 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
  */
 export function restore(typed: ReadonlyMap<string, string>): void {
   const draft = draftHere()
-  if (!draft || (draft.brought && faceOf() === 'build')) return
+  // Without a grid there is nowhere to put it, so it waits until there is one.
+  if (!draft || faceOf() === 'build') return
   restoreReport(draft)
   const n = unsavedKeys().filter(key => !typed.has(key)).length
   if (n || holdsReport()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
