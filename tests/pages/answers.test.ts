@@ -616,10 +616,10 @@ test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
     try {
       await send(form.typed)
       await settles(isSaved).toBe(false)
-      expect([await onFile(), (await page.locator(form.said).allTextContents()).join()]).toEqual([
-        [],
-        expect.stringMatching(/is gone now|deleted|taken .* off|removed|decided/),
-      ])
+      // Some pages first say that they read again what has changed.
+      const said = async () => (await page.locator(form.said).allTextContents()).join()
+      await settles(said).toMatch(/is gone now|deleted|taken .* off|removed|decided/)
+      expect(await onFile()).toEqual([])
     } finally {
       await site.backend.sql(`delete from ${table} t ${where}`)
       const rows = JSON.stringify(taken.map(({ row }) => row))
