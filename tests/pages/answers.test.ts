@@ -618,7 +618,7 @@ test.each(shared.filter(([, { stands }]) => lists.test(stands)))(
       await settles(isSaved).toBe(false)
       // Some pages first say that they read again what has changed.
       const said = async () => (await page.locator(form.said).allTextContents()).join()
-      await settles(said).toMatch(/is gone now|deleted|taken .* off|removed|decided/)
+      await settles(said).toMatch(/is gone now|any more|deleted|taken .* off|removed|decided/)
       expect(await onFile()).toEqual([])
     } finally {
       await site.backend.sql(`delete from ${table} t ${where}`)

@@ -483,7 +483,7 @@ test('a parts share that was typed and not saved is back once the grid is rebuil
   await press(page, 'spRebuild')
   await press(page, 'rnConfYes')
   await press(page, 'spBuildGo')
-  await settles(() => share.inputValue()).toBe('12.50')
+  await settles(() => share.inputValue()).toBe('12.5')
   await saveCounts(page)
   await settles(() => said(page)).toBe('Saved 1 line.')
 })

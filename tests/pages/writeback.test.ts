@@ -123,7 +123,7 @@ test('a card that names two stores, or has its calls on another tab, is left alo
   await page.getByText('Done. No card needed anything added.').waitFor()
   expect(await words(page, '#cards')).toBe(
     `${fileName} left alone its file name says Main Street Motors, its Info Sheet Alder Ford -- left alone ` +
-      'Main Street Motors.xlsx left alone its calls of 2026 may stand on "Runsheet 2026", not on "Runsheet" -- left alone',
+      'Main Street Motors.xlsx left alone its calls of 2026 may be on "Runsheet 2026", not on "Runsheet" -- left alone',
   )
 })
 
