@@ -1,4 +1,4 @@
-// What a page adds to its requests for a login, and what it takes out of the answers.
+// Adds the device's mark to each request that signs in or renews a login, and takes the time of expiry out of the answer.
 import { device } from '../theme/index.ts'
 
 /** By this mark the sign-in service knows a device that signed in before, so strangers who guess can't lock people out. It gives no access. */

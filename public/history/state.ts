@@ -37,7 +37,7 @@ export interface SalesRow extends YearRow {
   monthly: number[]
   /** The sum of the year as the old runsheet has it. */
   total: number
-  /** The price of one service; null where nobody counted the services. */
+  /** What the dealer charged for one service, as the old runsheet has it; null if that doesn't say how many services there were. */
   price: number | null
   units: number | null
   unit_cost: number | null

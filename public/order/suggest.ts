@@ -110,8 +110,8 @@ export const suggest = (): Promise<void> => withControlsOff([$<HTMLButtonElement
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
-  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again. If it has no lines, only the button Suggest builds
-  // it, unless it is being built already.
+  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again if it has lines, or is just being built. An empty order
+  // waits for the button Suggest.
   wirePadding(() => {
     if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
   })

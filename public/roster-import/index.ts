@@ -1,4 +1,4 @@
-// Fills the people of a territory's accounts from the sheet that the payout bank keeps.
+// Adds people to a territory's accounts, and fills in what is blank there, from the workbook of the bank that sends people their payouts.
 import { acceptFiles, boxOf, startPage } from '../page/index.ts'
 import { loadXlsx } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// What the platform gives a worker that answers for its pages; the type library of pages does not know it.
+// The types of what a browser gives a service worker. TypeScript's own types for pages lack them.
 
 interface LifeEvent extends Event {
   waitUntil(work: Promise<unknown>): void

@@ -20,7 +20,7 @@ export interface StoreTab {
 
 export interface EquipmentBook {
   accounts: StoreTab[]
-  /** What could not be read as it was written. */
+  /** What was not understood, where it is, and what was done instead. */
   notes: string[]
 }
 

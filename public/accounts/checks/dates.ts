@@ -1,4 +1,4 @@
-// The bar over the list for calls that are dated wrong, and the table in which each is put right.
+// The bar above the list of accounts that says how many calls have an impossible date. In its table each of them is corrected or deleted.
 import { amendRow, forIds, isLive, momentAfter, NO_SIGNAL, rnFetchAll, sayValueNow } from '../../data/index.ts'
 import { client, deleteRefusal, newest, tell, type Tone } from '../../page/index.ts'
 import { rnToday, rnVisitDateCheck } from '../../session/index.ts'

@@ -1,4 +1,5 @@
-// One territory against its own goals, for the year that was asked for or the one it is in.
+// Compares one territory with its goals, in the fiscal year that was asked for or else the current one. Without goals there, the latest year that has some
+// is shown.
 import { newest, tell } from '../../page/index.ts'
 import { rnAddDays, rnToday, usDate } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw } from '../../theme/index.ts'

@@ -88,7 +88,7 @@ const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerC
 
 /**
  * The products to be written, and which values of the catalogue stay in place of the workbook's (`kept`). A part that the manufacturer bills stays
- * marked as such, even if the workbook's tab of these parts lacks it, unless somebody has chosen otherwise (`untags`).
+ * marked as such, even if the workbook's tab of these parts lacks it, unless somebody has ticked that stores are billed for it (`untags`).
  */
 export function productRows(
   { products, untags }: Parsed,

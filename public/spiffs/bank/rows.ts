@@ -1,4 +1,5 @@
-// What the bank pays out: a row for each person, type and method. The lists of one territory and of all territories are made of the same rows.
+// The list for the bank, which sends people their payouts by card or check: a row for each person, type of payout, method and note. The lists of one
+// territory and of all territories are made in the same way.
 import { isPayoutAccount, rnPot, rnSnapWeekEnd, sum, toCents, usDate } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import type { Cash, Payout } from '../state.ts'

@@ -14,7 +14,10 @@ import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ti
 
 const lines = () => client.from('rn_stock_doc_lines')
 
-/** Only lines with a quantity are saved. While a ticket is built, a received quantity counts only if the warehouse has entered it. */
+/**
+ * Whether a line of the load ticket is saved: only with a requested or a received quantity. While the rep still requests parts, a received quantity counts
+ * only if the warehouse has entered it.
+ */
 const hasQuantity = ({ request, received, stored }: LoadLine) =>
   figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
 const noteOf = (n: number) => `${n} lines requested`

@@ -40,7 +40,7 @@ export function wireLineKeys(rows: HTMLElement, onDone: (box: HTMLInputElement) 
   })
 }
 
-/** Takes a line with 0 off the ticket, but only once its box is left: the 0 may be the beginning of another number. */
+/** Takes a line with quantity 0 off the load ticket. That waits until its box is left, because the 0 may be the beginning of another number. */
 function left(box: HTMLInputElement): void {
   const line = lineAt(box)
   if (line && box.value.trim() && !Number(box.value)) dropLoadRow(line)

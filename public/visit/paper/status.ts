@@ -173,7 +173,7 @@ export const partsInWords = (all: Owed[]): string =>
 
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 
-/** For instance "product and OEM". */
+/** What lines of these kinds are called, for instance "product and OEM" in "The product and OEM lines are …". */
 export const kindsInWords = (kinds: Iterable<string>): string =>
   [...new Set(kinds)].map(kind => lineWords[kind]).join(' and ')
 
