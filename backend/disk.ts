@@ -2,7 +2,7 @@
 import { closeSync, fsyncSync, openSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Windows can't wait for a folder to be written. */
+/** Whether a program can wait until a folder has reached the disk. On Windows it can't. */
 const waitsForFolders = process.platform !== 'win32'
 
 function sync(path: string): void {

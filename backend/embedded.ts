@@ -1,4 +1,4 @@
-// The embedded engine, as seen from here: a thread that speaks Postgres's own protocol, and the folder that its data is in.
+// Runs the embedded Postgres on a thread of its own, and looks after the folder that its data is in.
 import { on, once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -40,7 +40,10 @@ function hasRoom(dataDir: string): boolean {
 
 const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
 
-/** `known`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new one is made. */
+/**
+ * Opens the embedded Postgres. `known`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new database
+ * is made.
+ */
 export async function openEmbedded(dataDir?: string, from?: string, known = false): Promise<Embedded> {
   if (known && dataDir && !filesIn(dataDir).length) stopForMissing(dataDir)
   const deadline = new BigInt64Array(new SharedArrayBuffer(8))
@@ -188,7 +191,7 @@ async function openFolder(dataDir: string, startThread: () => Promise<Worker>): 
   }
 }
 
-/** Makes a database in a folder beside its place, and moves it there once it is complete. */
+/** Makes a new database for `dataDir`: first in a folder beside it, which takes its place once the database is complete. */
 async function makeDatabase(dataDir: string): Promise<void> {
   const draft = `${dataDir}.new`
   rmSync(draft, { recursive: true, force: true })

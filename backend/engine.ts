@@ -1,4 +1,4 @@
-// The Postgres underneath: embedded in this process, or a server named by its address.
+// Opens the Postgres database, embedded in this process or on a server, and lends its connections.
 import type { EventEmitter } from 'node:events'
 import { Socket } from 'node:net'
 import pg from 'pg'
@@ -20,7 +20,7 @@ interface EngineOptions {
   dataDir?: string | undefined
   /** A file with a dump to start from, for an engine in memory. */
   from?: string | undefined
-  /** The folder has held a database before. If it is empty now, its disk is probably missing, so no new one is made. */
+  /** Whether the folder has held a database before. If it is empty now, its disk is probably missing, so no new database is made. */
   known?: boolean
 }
 
@@ -132,7 +132,7 @@ export function isOutage(error: unknown): boolean {
   return 'away' in (error as object) || /^(08|53[0-3]|57P)/.test(code)
 }
 
-/** Lends `work` a connection. When nothing was heard on it for `longest`, in milliseconds, it is dead. */
+/** Lends `work` a connection. If nothing arrives on the connection for `longest` milliseconds, it is taken for dead and closed. */
 export async function borrow<T>(
   pool: pg.Pool,
   work: (client: pg.PoolClient) => Promise<T>,

@@ -36,7 +36,10 @@ const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 /** Paths in a version's folder. What is there never changes, because each version has a folder of its own. */
 const versioned = /^[\da-f]{12}[/\\]/
 
-/** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
+/**
+ * Serves the built application in the folder `dir`. `settings` tells the pages where the backend is and which key to send; it is served as
+ * `settings.js`.
+ */
 export async function serveFiles({
   dir,
   settings,

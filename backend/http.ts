@@ -1,4 +1,4 @@
-// What passes between the server and its three services.
+// The requests and answers that pass between the backend's server and its services: REST, sign-in and edge functions.
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 

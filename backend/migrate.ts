@@ -34,7 +34,7 @@ export const seedText = () =>
     .map(file => readFileSync(file, 'utf8'))
     .join('\n')
 
-/** What the hosted service brings by itself comes first, as version 0. */
+/** All migrations in the order in which they run. First comes `platform.sql` as version 0: it makes what the hosted service brings by itself. */
 export const migrations = (dir = migrationsDir) =>
   [join(import.meta.dirname, 'platform.sql'), ...sqlIn(dir)].map(file => {
     const [, version = '0', name] = /^(?:(\d+)_)?(.*)\.sql$/.exec(basename(file))!

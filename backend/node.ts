@@ -1,4 +1,5 @@
-// Imported first, because an older Node would fail somewhere in the other files. With 21, and 22.0 to 22.11, npm leaves out what builds the pages.
+// Ends the program with a message if Node is too old. Programs import this file first, because an older Node would fail somewhere in the others. Node
+// 21, and 22.0 to 22.11, are refused because npm leaves out what builds the pages there.
 const [major, minor] = process.versions.node.split('.').map(Number) as [number, number]
 const least: Record<number, number> = { 20: 19, 22: 12 }
 if (major < 23 && !(minor >= least[major]!)) {

@@ -6,7 +6,7 @@ import { json, type Serve } from './http.ts'
 const outage = () =>
   json(503, { code: 'PGRST000', message: "The database can't be reached or is full. Try again in a while." })
 
-/** A full database still reads, so it is asked to write. */
+/** Tells whether an outage is over. The statement writes something, because a full database can still be read. */
 const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
 
 /** Answers a function that guards a service: while the database is away, the service answers every request with an outage. */

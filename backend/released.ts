@@ -1,5 +1,5 @@
-// Released migrations have run on databases that we don't see, and never run there again. So they are frozen: their fingerprints are kept in
-// `supabase/released.txt`, and a change is a new file.
+// Keeps the fingerprints of released migrations in `supabase/released.txt`, and finds those that were changed since. Databases that we don't see have
+// run these migrations, and never run them again, so every change has to be a new file.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { markOf, migrations, migrationsDir } from './migrate.ts'
@@ -23,7 +23,7 @@ export function releasedIn(dir = migrationsDir): Map<string, { mark: string; sin
   )
 }
 
-/** What would make existing databases differ from new ones, in sentences. */
+/** What is wrong with the migrations, in sentences: all that would make existing databases differ from new ones. */
 export function faultsIn(dir = migrationsDir): string[] {
   const released = releasedIn(dir)
   const marks = marksOf(dir)

@@ -1,4 +1,5 @@
-// Requests run under roles of the database server. If one is missing or has no rights, all requests would be refused, so nothing is started.
+// Makes and checks the database roles under which requests run. If one is missing or has no rights, all requests would be refused, so nothing is
+// started.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'

@@ -28,10 +28,7 @@ const recordStatements = `
 const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
-/**
- * Reads tables and types column by column, because each column may have come with a statement of its own. Rules for several columns are read one by
- * one for the same reason.
- */
+/** Reads tables and types. Each column, and each rule for several columns, is read by itself, because later migrations may have added it. */
 const tables = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
@@ -50,8 +47,8 @@ const tables = `
   from pg_class c where relkind in ('r', 'c') and ${fileSql('relnamespace', 'relname')} is not null`
 
 /**
- * Functions, views, row rules, indexes and triggers: each is written whole whenever it changes. The last three follow their table, triggers in the
- * order in which they fire.
+ * Reads functions, views, row rules, indexes and triggers. A migration that changes one of these writes all of it anew. Row rules, indexes and
+ * triggers are put below their table, triggers in the order in which they fire.
  */
 const wholes = `
   with statement as materialized (
@@ -95,8 +92,8 @@ const rights = `
   group by file having string_agg(may, ', ' order by may) is distinct from max(usual)`
 
 /**
- * The last text of a table, a function or the like, with the comment above it. If that has no comment, or one that begins with "As before", the
- * comments of earlier statements come first.
+ * The SQL that made a table, a function or the like the last time, and changed it since, with the comment above it. If that comment is missing, or
+ * begins with "As before", the comments of earlier statements come first.
  */
 function asWritten(texts: string[]): { note: string; text: string } {
   const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)

@@ -86,7 +86,9 @@ async function answer(request: IncomingMessage, services: Service[], keys: Keys,
   }
 }
 
-/** Each proxy adds the address that it was asked from. The last one that is no proxy of ours is the sender. */
+/**
+ * The address of the request's sender. Each proxy adds the address that it was asked from, so the last one that is no proxy of ours is the sender's.
+ */
 function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
   const told = String(headers['x-forwarded-for'] ?? '')
     .split(',')

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path'
 import { readEmail } from './auth/users.ts'
 import type { Founder } from './founder.ts'
 
-/** Ends the start with a sentence for people. `said` has it printed without a stack. */
+/** Ends the start with a sentence for people. The mark `said` has the sentence printed without a stack trace. */
 export const stopWith = (sentence: string): never => {
   throw Object.assign(new Error(sentence), { said: true })
 }

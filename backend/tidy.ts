@@ -36,7 +36,7 @@ export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
   async function tidyPiece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)
-    // A request has come in between, and its statement runs next. If a vacuum were noted now, `tidyIfQuiet` would cancel that statement in its place.
+    // If a request has come in meanwhile, its statement runs next. With the vacuum noted in `work`, `tidyIfQuiet` would cancel that statement.
     if (!pool.idleCount || pool.waitingCount) return true
     work = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)

@@ -1,4 +1,4 @@
-// Passwords as they are stored: a slow hash that carries its own parameters.
+// Hashes and checks passwords. A hash is slow to compute on purpose, and is stored with the parameters that it was made with.
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { gate, type Asker } from '../gate.ts'
 

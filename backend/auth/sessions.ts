@@ -7,7 +7,7 @@ import { shownUser, type User } from './users.ts'
 
 const tokenLife = 3600
 
-/** What the client keeps on the device. */
+/** The session as the client gets it, and keeps it on the device. */
 function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
   const now = Math.floor(Date.now() / 1000)
   return {
@@ -84,7 +84,7 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
   })
 }
 
-/** `scope` as the client names it: this session, all others, or every one. */
+/** Ends sessions of a login. `scope` says which: only this one (`local`), all others (`others`), or every one. */
 export async function endSessions(pool: pg.Pool, userId: string, session: string | null, scope: string): Promise<void> {
   await pool.query(
     `

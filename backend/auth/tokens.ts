@@ -1,4 +1,4 @@
-// Access tokens (HS256), refresh tokens, and who a request speaks for.
+// Makes and checks access tokens (HS256) and refresh tokens, and tells who sends a request.
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Keys } from '../keys.ts'
 

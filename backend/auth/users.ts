@@ -1,4 +1,4 @@
-// Logins as the database holds them and as the client knows them.
+// Reads and writes the logins in the database, and brings them into the form that the client knows.
 import type pg from 'pg'
 import type { Asker } from '../gate.ts'
 import { hashPassword } from './passwords.ts'

@@ -38,7 +38,7 @@ export interface Ask extends Range {
   duplicates: 'refuse' | 'merge' | 'ignore'
   /** Whether a column takes its default in the rows that lack it. */
   defaults: boolean
-  /** Whether written rows come back. */
+  /** Whether the answer brings the rows that were written. */
   returnsRows: boolean
   /** Whether the answer is exactly one row. */
   isSingle: boolean

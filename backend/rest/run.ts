@@ -15,7 +15,7 @@ interface Statement {
 /** The columns of a row, as Postgres wrote them. */
 export type Row = (string | null)[]
 
-/** The part of the driver's connection that its own queries are sent with. */
+/** The methods of the database driver's connection that the driver itself uses to send queries. */
 interface Wire {
   stream: { cork?(): void; uncork?(): void }
   close(what: { type: 'S'; name: string }): void

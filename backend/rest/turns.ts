@@ -1,4 +1,4 @@
-// Shares out the connections. Requests for one table, which may be locked or much in use, leave enough of them for everything else.
+// Shares out the connections to the database. Requests for one table, which may be locked or much in use, leave enough of them for everything else.
 import { gate, type Asker, type Gate } from '../gate.ts'
 
 /** Whether a request failed because somebody else has held a lock for too long. */

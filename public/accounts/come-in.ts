@@ -20,7 +20,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   const wanted = rnParam('t') ?? territory_id ?? null
-  // Sent first: without the territory the page can't go on, and a browser sends only six requests at a time.
+  // The territory is requested first: without it the page can't go on, and a browser sends only six requests at a time.
   const territory = territoryOf(wanted)
   readDistributorRules()
   // The list is requested for the territory in the address before anybody has checked that this territory exists.
@@ -41,7 +41,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   $('arrival').textContent = rnTakeArrivalMessage()
 }
 
-/** The territory to open: that of the account in the address, else `wanted`. The address is put right, so that tabs, crumb and copied links agree. */
+/** The territory to open: that of the account in the address, else `wanted`. The address is corrected, too: tabs and links go by it. */
 async function territoryOf(wanted: string | null): Promise<string | null> {
   const account =
     page.WANT_A && (await client.from('accounts').select('territory_id').eq('id', page.WANT_A).maybeSingle()).data

@@ -1,4 +1,4 @@
-// The stores of a territory, and the record behind each.
+// The accounts page: the list of a territory's stores, and the record of each store.
 import { startPage } from '../page/index.ts'
 import { budgetCard } from './budget/card.ts'
 import { wireBulkType } from './checks/bulk-type.ts'

@@ -55,7 +55,7 @@ export const loadList = newest(
       // The account that the address names opens first. What else the list needs, such as last calls, is read after that.
       void whenIdle().then(() => changed('read'))
     } else await changed('list', 'read')
-    // Started last, so that what the list itself still lacks is requested first.
+    // The details are read last, so that what the list itself still lacks is requested before them.
     page.DETAIL_READY = readAllDetails()
     return isLive(accounts)
   },

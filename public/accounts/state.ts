@@ -19,7 +19,7 @@ type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
 export type Detail = (typeof DETAILS)[number]
 
-/** The week's incentive counts, which have a Save of their own. */
+/** What the Incentives card tells the rest of the page about its counts, and does with them. They have a Save button of their own. */
 interface Counts {
   /** The account whose counts are loaded. */
   forAccount: () => string | null
@@ -97,7 +97,7 @@ export const page = {
 }
 
 /**
- * What cards can ask to be told about.
+ * The kinds of changes that cards can ask to be told about.
  * `list`: accounts, their settings, price lists or types. `read`: all of that was read again, so the last calls have to be, too.
  * `calls`: last calls and open visits. `catalogue`: the distributor's products.
  * Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.

@@ -27,7 +27,10 @@ export function callsOpen(open: number, arrived: number): Markup | string {
 /** 2026-09-05 as 09/05. */
 export const monthDay = (date: string): string => date.slice(5).replace('-', '/')
 
-/** `sheet`: this week's check-in sheet, or null if none was begun. `last`: the week ending of the last sheet that was turned in. */
+/**
+ * Says whether this week's check-in sheet is turned in. `sheet`: that sheet, or null if none was begun. `last`: the week ending of the last sheet
+ * that was turned in.
+ */
 export function turnedInWords(sheet: { submitted_at: string | null } | null, last: string | null): string {
   if (sheet?.submitted_at) return 'turned in'
   return `this period ${sheet ? 'started' : 'open'}${last ? ` · last turned in ${monthDay(last)}` : ''}`

@@ -8,12 +8,12 @@ import { page, render } from './state.ts'
 export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), rnAddDays(page.WEEK, 366)]
 
 /**
- * Called with 'draw', the load draws the page itself, and tries again when the read has failed. Without 'draw', the caller does both, because it
- * reads other things, too.
+ * A function that reads notices, notes or time off. With 'draw' it also draws the page, and repeats a read that has failed. Without 'draw' its caller
+ * does both, because the caller reads other things, too.
  */
 type LoadExtras = Load<['draw'?]>
 
-/** Makes the load for notices, notes or time off. When a read fails, the page keeps what it has and says that `what` could not be read. */
+/** Makes the function that reads notices, notes or time off. If a read fails, the page keeps what it has and says that `what` could not be read. */
 export const loadOfExtras = <Row>(
   what: string,
   read: (draws?: 'draw') => Promise<ReadResult & { data: Row[] }>,

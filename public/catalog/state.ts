@@ -1,4 +1,4 @@
-// What the catalogue page knows: one record, filled by its start-up and by its loads.
+// What the catalogue page knows, as one record.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnToday, type Profile } from '../session/index.ts'

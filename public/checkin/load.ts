@@ -62,7 +62,10 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   }
 }
 
-/** Answers null if it isn't known which weeks are turned in: every period would seem open, and reach back to the first week. */
+/**
+ * Reads a territory's check-in sheet for a week. Answers null if it isn't known which weeks are turned in: every period would then seem open, and
+ * reach back to the first week.
+ */
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const PER = periodOf(week, territory)

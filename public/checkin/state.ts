@@ -26,7 +26,7 @@ export interface OrgEntry {
   R: Sales
   /** The territory's sheet for the week; null if none was begun. */
   sheet: Pick<Sheet, 'territory_id' | 'week_ending' | 'submitted_at'> | null
-  /** Whether the territory ever wrote a slip for the manufacturer's parts. */
+  /** Whether a store of the territory has ever had an OEM slip: a document for parts that the manufacturer bills. */
   doesOem: boolean
 }
 
@@ -45,7 +45,7 @@ export const page = {
   PER: null as SheetPeriod | null,
   /** The names of the stores, by id. `INTERNAL`: the kinds of those that are throw-away accounts. */
   ACCTS: new Map<string, string>(),
-  /** The ids of stores that have left the territory since, but are still on this sheet. */
+  /** The ids of stores that are on this sheet, but not in the territory any more. */
   GONE: new Set<string>(),
   INTERNAL: new Map<string, string>(),
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
@@ -72,5 +72,5 @@ export const page = {
   ORGDATA: null as OrgEntry[] | null,
 }
 
-/** `sheet`: a territory's week was read; `org`: everybody's; `busy`: something is being read or written, or no longer. */
+/** `sheet`: a territory's week was read; `org`: the week of all territories was read; `busy`: a read or a save has begun or ended. */
 export const { changed, whenChanged } = changes<'sheet' | 'org' | 'busy'>()

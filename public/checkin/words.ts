@@ -18,13 +18,13 @@ export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'per
 export const nameOnSheet = ({ SHEET, ME }: Pick<typeof page, 'SHEET' | 'ME'>): string =>
   (SHEET?.submitted_at ? SHEET.submitted_name : ME && ownName(ME)) ?? ''
 
-/** The week ending of a later sheet that is turned in already, whether that covers this week or not. */
+/** The week ending of a later sheet that is turned in already, whether or not that sheet covers this week, too. Null if there is none. */
 export const closedBy = ({ startKnown, end, later }: SheetPeriod, week: string): string | null =>
   later ?? (startKnown && week < end ? end : null)
 
 /**
- * The later week whose sheet was turned in for this week, too. Null if there is none, or if this week's own sheet was saved or reopened only after
- * that.
+ * The later week whose sheet was turned in for this week, too. Null if there is none, or if this week's own sheet was saved or reopened after the
+ * later one was turned in.
  */
 export const turnedInWith = ({ PER, SHEET, WEEK }: Pick<typeof page, 'PER' | 'SHEET' | 'WEEK'>): string | null =>
   SHEET ? SHEET.claim_week : closedBy(PER!, WEEK)

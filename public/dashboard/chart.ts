@@ -14,7 +14,9 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
   const yOf = (amount: number) => top + (base - top) * (1 - amount / max)
   const scale = [0, max / 2, max]
 
-  /** A bar below 0, after more credits than sales, is not drawn. */
+  /**
+   * The bar for one kind of sales. It stands on `from`, the height of the bar under it. What is below 0, after more credits than sales, is not drawn.
+   */
   const bar = (i: number, kind: 'regular' | 'OEM', amount: number, from = 0) => {
     const [low, high] = [Math.max(0, from), from + amount]
     return (
@@ -23,7 +25,7 @@ export function chart(labels: string[], regular: number[], oem: number[] = []): 
         <title>${labels[i]}: ${kind} ${usd(amount)}</title></rect>`
     )
   }
-  /** Every label, or every other one; a phone has room for half of them. */
+  /** With more than 13 columns, only every other one has a label. A phone has room for half of these labels, and hides the others (`spare`). */
   const step = labels.length > 13 ? 2 : 1
   const labelHtml = (label: string, i: number) =>
     i % step === 0 &&

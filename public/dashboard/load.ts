@@ -50,7 +50,7 @@ export function beginSales(): void {
 
 type Found = Partial<typeof page> & { unread: string[] }
 
-/** On its own page a territory is shown without its throw-away accounts. */
+/** Leaves out throw-away accounts: the page of one territory shows its figures without them. */
 function reportedOf({ weeks, slips }: SalesFigures): SalesFigures {
   const shown = new Set(page.ACCTS.map(({ id }) => id))
   return {
@@ -114,7 +114,10 @@ async function read(): Promise<Found> {
   }
 }
 
-/** Of two loads the later one draws. What could not be read is read again as soon as the backend answers. */
+/**
+ * Reads the chosen weeks and draws them. Of two readings that overlap, only the later one is drawn. What could not be read is read again as soon as
+ * the backend answers.
+ */
 export const load = newest(read, async ({ unread, ...found }) => {
   assign(page, found)
   $('period').ariaBusy = 'false'

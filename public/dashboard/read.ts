@@ -1,10 +1,14 @@
-// What the page reads. A document counts for the territory that its account belongs to now, even if the account was elsewhere at the time.
+// Reads sales, calls and check-in sheets. A document counts for the territory that its account belongs to now, even if the account was elsewhere at
+// the time.
 import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { inWeeks, readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue, type Weeks } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import type { SalesFigures, Slip } from './state.ts'
 
-/** What was sold, and how many calls were made, by the week endings that they were filed under. Without a territory, all that the login may see. */
+/**
+ * Reads what was sold, and how many calls were made, by the week endings that they were filed under. Without a territory, it reads all that the login
+ * may see.
+ */
 export async function readSales(
   client: Client,
   p_from: string,
@@ -30,7 +34,7 @@ export const readSheets = (client: Client, distributor: string) =>
       .eq('distributor_id', distributor),
   )
 
-/** The calls on the old runsheets in these weeks: one territory's, one account's, or all. */
+/** Reads the calls on the old runsheets in these weeks: one territory's, one account's, or all. */
 export const readOldCalls = (client: Client, weeks: string[], scope: { territory_id?: string; account_id?: string }) =>
   rnFetchAll(() =>
     client
@@ -41,7 +45,7 @@ export const readOldCalls = (client: Client, weeks: string[], scope: { territory
       .lte('visit_date', weeks.at(-1)!),
   )
 
-/** The values of completed slips that have none yet. After an error nothing is kept, so that they are asked for again. */
+/** Reads what completed OEM slips are worth, except those in `known`. After an error it answers no value at all, so that all are asked for again. */
 export async function priceSlips(
   client: Client,
   docs: Slip[],

@@ -1,4 +1,4 @@
-// The weeks before this system. Their calls are on the old runsheets, which don't tell the manufacturers' parts apart.
+// The sales of the weeks before this system. They are on the old runsheets, which don't keep the manufacturers' parts apart from other goods.
 import type { Row } from '../data/index.ts'
 import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
 
@@ -14,7 +14,10 @@ export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 
   net: number
 }
 
-/** The week that ends on this day or after it. Unlike a payout, an old call of the day after a week's end belongs to the next week. */
+/**
+ * The week in which a call on the old runsheets counts: the first one that ends on the call's day or later. New documents are different: those of the
+ * first two days after a week's end still count in that week.
+ */
 export const cardWeek = (date: string): string => rnLastWeekEnd(rnAddDays(date, 6))
 
 export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>

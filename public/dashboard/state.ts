@@ -43,7 +43,7 @@ export interface TerritoryWeek {
   calls: number
 }
 
-/** Some weeks of one territory, or of all. */
+/** What was sold in some weeks, on one territory or on all. */
 export interface SalesFigures {
   weeks: TerritoryWeek[]
   slips: Slip[]

@@ -68,7 +68,7 @@ export const rnReads = {
     if (!keepsReads) return
     await rnTx('reads', 'readwrite', store => store.put({ k: key, at: rnTrueNow(), v: { data, count } }))
   },
-  /** Deletes what was stored longest ago until 800 remain; answers how many were over. */
+  /** Deletes the oldest copies until 800 remain. Answers how many there were beyond these. */
   async prune(): Promise<number> {
     const over = (await rnReads.size()) - maxReads
     if (over <= 0) return 0

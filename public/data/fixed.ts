@@ -9,7 +9,10 @@ interface FixedPaper {
   visit: string
   account_id: string
   doc: FollowedPaper
-  /** Parts that are ordered but on no document, and special orders that nobody has requested yet. Only the call's first entry has them. */
+  /**
+   * Parts that are ordered but on no document, and special orders that nobody has requested yet. They belong to the call, so only the first of its
+   * documents in this list has them.
+   */
   missing?: string[]
   unasked?: string[]
 }

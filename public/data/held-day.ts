@@ -138,8 +138,8 @@ export function datedOn<J extends Job>(job: J, call: HeldVisit | undefined, day:
     : from === to && from !== noted
       ? from - noted
       : daysBetween(was, day) * 86_400_000
-  // The clock may have been set right between the call and its signature or handover: a time that is right already stays. Neither of them can be
-  // before the day of the call.
+  // Only wrong times are moved. The clock may have been set right between the call and its signature or handover, so the time of either may be right
+  // already. A time before the day of the call is always wrong.
   const isOnDay = (at: number) =>
     dayOf(at) >= day && Math.abs(daysBetween(day, dayOf(at))) < Math.abs(daysBetween(was, dayOf(at)))
   const isRight = isTimed ? isNearer(signed + by, signed) : isOnDay

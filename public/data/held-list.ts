@@ -31,7 +31,7 @@ export function unlistHeld(id: string): void {
   keep(others)
 }
 
-/** Tells which work on the list the device no longer has, until somebody has read it. */
+/** Tells the person which work on the list the device no longer has. The message stays until they have read it. */
 export async function tellLost(): Promise<void> {
   const before = storedList()
   const there = await rnTx('outbox', 'readonly', store => store.getAllKeys())

@@ -8,7 +8,7 @@ export const RN_DATA = {
   calls: 0,
   failed: 0,
   ms: 0,
-  /** Answers served from the device's copy. */
+  /** How many answers came from the device's copies. */
   fromCache: 0,
   /** When the oldest of the device's copies that this page has used was stored, in milliseconds. */
   staleAt: null as number | null,

@@ -11,7 +11,8 @@ export function withDeviceMark({ body, ...init }: RequestInit): RequestInit {
 
 /**
  * Takes `expires_at` out of a login, because it goes by the server's clock. A device whose clock is a day ahead would renew the login with each
- * request, and one whose clock is behind would never do so. Without it the auth client counts from the login's length.
+ * request, and one whose clock is behind would never do so. Without `expires_at`, the auth client works that time out by the device's own clock, from
+ * how long a login is valid.
  */
 export async function withoutExpiry(response: Response): Promise<Response> {
   if (!response.ok) return response

@@ -1,4 +1,4 @@
-// Work done on the device that the backend has not seen.
+// Holds work on the device until the backend has it.
 import { device } from '../theme/index.ts'
 import { rnTrueNow, type Moment } from './clock.ts'
 import { rnKeepStorage, rnTx } from './device.ts'
@@ -151,7 +151,7 @@ async function storeJob(job: Job): Promise<Job | undefined> {
 const storedJobs = async () => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? []
 
 export const rnOutbox = {
-  /** Answers the new job, or nothing when the device did not take it: then nothing is held. */
+  /** Holds new work on the device. Answers its job; undefined if the device could not store it, so that nothing is held. */
   add<K extends Job['kind']>(
     kind: K,
     label: Extract<Job, { kind: K }>['label'],
@@ -189,7 +189,7 @@ export const rnOutbox = {
   },
   /** The job as it is stored. A wrong clock may have dated it, so call `correctDates` first. */
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
-  /** Answers the job, or nothing when the device did not take it. */
+  /** Stores a job, in place of its earlier state if there is one. Answers the job; undefined if the device could not store it. */
   update: (job: Job) => storeJob({ ...job, by: loginHere() ?? job.by }),
   /** Deletes work that somebody has discarded. */
   async remove(id: string): Promise<void> {
@@ -233,7 +233,8 @@ export const rnOutbox = {
     // Read again, because another tab may have changed the call or its paper.
     const jobs = (await rnOutbox.all()).filter(({ label }) => label.visit_id === visit)
     const call = jobs.find((job): job is HeldVisit => job.kind === 'visit-save' && job.kind === kind)
-    // The paper gets its day before the call does. If this is interrupted, the call still asks for its day, and all of it is done again.
+    // The paper gets its day before the call does. If this is interrupted in between, somebody is still asked for the call's day, and all of it is
+    // done again.
     for (const job of jobs)
       if (job.kind === 'invoice' && (call ?? rnAsksItsTime(job)) && !(await storeJob(datedOn(job, call, day, time))))
         return false

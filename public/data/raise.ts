@@ -62,7 +62,7 @@ export interface Followed {
   missing: string[]
   /** Special orders that nobody has requested yet, in words like “3 × A”. */
   unasked: string[]
-  /** Why nothing was written. */
+  /** Why the database has refused to change the call's paper. Nothing of the paper was changed then, and the lists above are empty. */
   refused?: string
 }
 
@@ -71,7 +71,10 @@ export interface Raised {
   requests: { part_no: string; said: string }[]
   /** Why no paper at all was raised; the call is saved. */
   refused?: { kind: string; why: string }
-  /** One for each document asked for. `made`: it is new. `changes`: what changed on an existing one; null when it was left as it is. */
+  /**
+   * What became of each document that was asked for. `made`: it is new. `sent`: it was submitted to the warehouse. `changes`: what changed on an
+   * existing one; null when it was left as it is.
+   */
   docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
   /** The document to show next, with all that its screen needs. */
   paper?: PaperView | null

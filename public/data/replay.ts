@@ -56,7 +56,7 @@ export interface DocumentsJob {
   docs?: HeldDocument[]
   /** What the call ordered when its paper was made, by the part's key. */
   orderSnap?: Record<string, number>
-  /** How the store pays when it signs; null where it is billed. */
+  /** The way in which the store pays when it signs; null if it pays within 30 days. */
   pay?: string | null
   /** Names the van that the goods came from, even if somebody else sends the paper. */
   seal?: string | null
@@ -217,7 +217,7 @@ async function saveMerged(client: Client, job: VisitJob, raise?: Raise): Promise
     const result = mergedIntoNewer(job, met, now, Math.max(0, rnTrueNow() - now))
     clashes.push(...clashesOf(job, met, result, by))
     job = result
-    // From this list the database tells the person who made the other save.
+    // The database keeps this list with the call. From it, the person who made the other save learns which figures both have changed.
     if (clashes.length) job.head.unread = asJson(clashes)
     // The answer may name another call: the one that this call was merged into.
     job.head.id = visit.id
@@ -252,7 +252,7 @@ async function finish(
   { strays = [] }: VisitJob,
   { visit: saved, rows, newer, merged, clashes, followed, shelf = [], unshelved, with: raised }: CallMerged,
 ): Promise<VisitSent> {
-  // A stray call is deleted only if nobody has changed it: a rep may have found it and worked on.
+  // A call that an earlier request has left behind is deleted only if nobody has changed it: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     // oxlint-disable-next-line fieldhand/one-way -- a call that an earlier request left behind
     await answerOrStop(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))

@@ -39,7 +39,7 @@ function doubted(known: unknown, sent: unknown): unknown {
   return { oneOf: oneOf.some(one => isSame(one, sent)) ? oneOf : [...oneOf, sent] } satisfies Doubt
 }
 
-/** The fields that were changed here. */
+/** The fields of `now` that have another value than in `known`. */
 export const changesOf = <F extends object>(now: F, known: Partial<F> = {}): Partial<F> =>
   Object.fromEntries(
     Object.entries(now).filter(([name, value]) => !isSame(value, known[name as keyof F])),

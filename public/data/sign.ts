@@ -1,4 +1,5 @@
-// A document as its screen shows it, and its signature as one act: purchase orders, ink, money and handover, all of it or nothing.
+// Reads a document with all that its screen shows, and sends its signature. Purchase order numbers, payment and handover go along with the signature,
+// in one transaction.
 import { rnDropCall, rnKeepWaitingMoney } from './calls.ts'
 import type { Signer } from './signers.ts'
 import { asJson, type Client, type Row } from './types.ts'
@@ -57,7 +58,7 @@ export interface PaperView extends VanCheck {
   visit: string | null
   store:
     | (Pick<Row<'rn_account_settings'>, 'pay_method' | 'terms' | 'internal_kind'> & {
-        /** An independent store, which decides itself how it pays. */
+        /** Whether the store is independent, and decides itself how it pays. */
         independent: boolean
       })
     | null
@@ -121,7 +122,7 @@ export interface Signature {
 export interface Signed extends Partial<VanCheck> {
   /** Documents that have changed since they were shown, and were left as they are. */
   moved: string[]
-  /** An amount that was on record already, so that nothing was taken again. */
+  /** The amount of a payment that this document had already. The payment that came with the signature was then not recorded. */
   recorded?: number | null
   /** Empty when the signer was added to the store's people, otherwise why not; null when nobody was to be added. */
   signer?: string | null

@@ -57,7 +57,7 @@ const line = {
 
   /** Until this time the login stored on the device stands in for a fresh one. */
   loginStuckUntil: 0,
-  /** Attempts to renew the login, in a row, that nothing answered. */
+  /** How many attempts in a row to renew the login have had no answer. */
   unrenewed: 0,
 }
 
@@ -110,7 +110,8 @@ export interface OfflineDetail {
 export function rnSayOffline(detail: OfflineDetail): void {
   RN_DATA.wasOffline = true
   window.dispatchEvent(new CustomEvent('rn-data-offline', { detail }))
-  // The signal may have come back while the copy was looked through: without a probe nobody would notice.
+  // The signal may have come back since the request failed, while its answer was looked up in the device's copies. Without a probe nobody would
+  // notice.
   rnProbeSoon('')
 }
 

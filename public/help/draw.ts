@@ -1,4 +1,4 @@
-// A guide on the screen: its contents beside its sections. On paper it is a handout.
+// Draws a guide: on the screen its contents beside its sections, on paper a handout.
 import { $, assign, draw, html, type Markup } from '../theme/index.ts'
 import { GUIDES } from './guides.ts'
 import type { Section } from './guide.ts'

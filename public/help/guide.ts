@@ -1,4 +1,4 @@
-// What a guide is made of.
+// The types for the guides on the Help page: a guide consists of sections, each about one piece of work.
 import type { Markup } from '../theme/index.ts'
 
 export interface Section {

@@ -52,7 +52,7 @@ async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<v
   await changed('report')
 }
 
-/** Tries again as soon as the backend answers, unless somebody else has signed in by then. */
+/** Calls `act` as soon as the backend answers again, unless somebody else has signed in by then. */
 function onceAnswered(me: Partial<Profile>, act: () => Promise<void>): void {
   addEventListener('rn-data-again', () => page.ME === me && void act(), { once: true })
 }

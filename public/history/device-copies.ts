@@ -1,8 +1,8 @@
 // What the device keeps of the history for each login, for work without signal.
 import { deviceStore } from '../data/index.ts'
 
-// The history has a database of its own on the device. It takes several megabytes, and would be the first to be dropped among the copies of other
-// reads.
+// The history has a database of its own on the device. In the one that keeps other answers, it would be the first to be dropped, because it takes
+// several megabytes.
 const copies = deviceStore<'b'>('rn-history', 2, db => {
   // Earlier versions kept the history in one piece. That copy is of no use now.
   if (db.objectStoreNames.contains('b')) db.deleteObjectStore('b')

@@ -106,7 +106,7 @@ export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.m
 export const sumTo = (months: readonly number[], upto = 12): number =>
   Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
 
-/** How many calls there were: those on the old runsheets, and this system's documents after them. */
+/** How many calls there were. Each visit on the old runsheets counts as one, and after the last of these, each of this system's documents. */
 export const visitsOf = (year: number, passes: Filter): number =>
   sum(page.PURCHASES.map(row => (row.year === year && passes(row) ? sumTo(row.visits) : 0)))
 
@@ -221,7 +221,7 @@ function sumByDealer(): NonNullable<typeof byDealer> {
   return sums
 }
 
-/** One dealer's twelve months. */
+/** A dealer's figure for each month of a year: the chosen one, unless `metric` names another. */
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
   (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
 

@@ -29,7 +29,7 @@ function outOfReachWords(): Markup | null {
   >`
 }
 
-/** Tells a person who sees the dealers of one territory only why the others are missing, and who can change that. */
+/** If this person sees the dealers of a single territory, says why the others are missing, and who can change that. */
 function whyOneTerritory(): Markup | null {
   const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
   if (territories.size > 1 || rnLevel(page.ME?.role) === 'distributor') return null

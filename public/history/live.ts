@@ -4,12 +4,12 @@ import { dealerKey, figure, segmentOf } from './rows.ts'
 import { page, type Dealer, type PurchaseRow, type Segment } from './state.ts'
 
 /**
- * What a store bought on this system's own documents, as a list: its territory's id, its own id and its name; for each year the number of documents
- * and their cost by month; and whether it is a dealership or independent, if known.
+ * What a store bought on this system's own documents, as a list: its territory's id, its own id and its name; for each year, how many documents each
+ * month has and what they cost; and whether it is a dealership or independent, if known.
  */
 export type LiveStore = [string, string, string | null, [number, number[], (number | string)[]][], (Segment | null)?]
 
-/** Whether most dealers of a territory are dealerships or independents. A new account there is taken for the same. */
+/** Tells for each territory whether most of its dealers are dealerships or independents. A new account there is taken for the same kind. */
 function segmentsOf(dealers: Iterable<Dealer>): Map<string | null, Segment> {
   const balance = new Map<string | null, number>()
   for (const dealer of dealers) {

@@ -102,8 +102,8 @@ async function readReportAs(): Promise<Map<string, string>> {
 }
 
 /**
- * Tells which dealers' documents this login reads: those of the stores that it works with, even if it sees the history of every territory. Null if it
- * reads everybody's, or if that is not known.
+ * Answers a function that tells whether this login reads a dealer's documents. It reads those of the stores that it works with, even if it sees the
+ * history of every territory. Null if it reads everybody's, or if that is not known.
  */
 async function readReach(role: Profile['role'] | undefined): Promise<typeof page.REACHES> {
   if (rnIsAdmin(role) || isOfStore(role)) return null
@@ -136,7 +136,10 @@ function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<type
   return true
 }
 
-/** Reads what dealers sold, after the first drawing. A report on the newest year goes on to a newer one, if the sales bring one. */
+/**
+ * Reads what dealers sold, after the first drawing. If the report is on the newest year, and the sales bring a newer one, the report changes to that
+ * year.
+ */
 export const loadSales = newest(readSales, async (answer, user) => {
   // Somebody else has signed in while the sales were read.
   if (user !== page.ME?.id) return

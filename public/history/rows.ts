@@ -1,4 +1,4 @@
-// The history as it arrives, in lists of values by position, and as the page holds it.
+// Turns the history from the form in which it arrives, as lists of values by position, into the rows that the page holds.
 import type { Correction, Dealer, PurchaseRow, SalesRow, Segment } from './state.ts'
 
 type Words = string | null
@@ -112,7 +112,7 @@ export const salesRows = (
     })
   })
 
-/** Recalculates the months of sales whose price was corrected. Without a price on the old sheet there is nothing to calculate from. */
+/** Recalculates the months of sales whose price was corrected. If the old runsheet has no price for them, the months stay as they are. */
 export function restate(sales: SalesRow[], corrections: Map<string, Correction> | null): void {
   for (const row of sales) {
     const correction = corrections?.size ? corrections.get(correctionKey(row)) : undefined

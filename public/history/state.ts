@@ -37,7 +37,7 @@ export interface SalesRow extends YearRow {
   monthly: number[]
   /** The sum of the year as the old runsheet has it. */
   total: number
-  /** What the dealer charged for one service, as the old runsheet has it; null if that doesn't say how many services there were. */
+  /** What the dealer charged for one service, as the old runsheet has it; null if the runsheet doesn't say how many services there were. */
   price: number | null
   units: number | null
   unit_cost: number | null
@@ -123,7 +123,7 @@ export const nothingChosen = () => ({
   year: 0,
   segment: null as Segment | 'all' | null,
   direction: null as Direction | null,
-  /** What the whole organization is ranked by, and how many accounts of that list show. */
+  /** In the report on the whole organization: whether accounts or territories are ranked, and how many of the accounts show. */
   top: 'acct' as 'acct' | 'terr',
   more: 50,
 })

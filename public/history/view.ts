@@ -1,4 +1,4 @@
-// Which of its four views the page opens on, and what each has in its head.
+// Chooses which of its four views the page opens on, and draws the parts that stay the same in each: titles, links and choices.
 import { client, isOfStore, startLater } from '../page/index.ts'
 import { rnCanWork, rnNav, rnParam, type Profile } from '../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// What the person chooses: the file, whether its prices are read, and from which day they count.
+// The controls with which a person chooses what is imported: the file, whether its prices are read, and from which day they count.
 import { acceptFiles, boxOf } from '../page/index.ts'
 import { loadXlsx, rnToday } from '../session/index.ts'
 import { $ } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// What an import would do to the prices in force, and the one comparison that both the forecast and the import go by.
+// Tells what an import would do to the prices in force. The import itself finds out with the same functions whether a price changes.
 import type { Row } from '../data/index.ts'
 import { toCents } from '../session/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'

@@ -1,4 +1,4 @@
-// A territory's documents: listed, shown, signed, submitted, and taken back.
+// The Invoices page: lists a territory's documents, and shows one of them to be signed, submitted, mailed or voided.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireBar } from './doc/bar.ts'

@@ -16,7 +16,10 @@ export function toList(): void {
   closeDoc()
 }
 
-/** `message` shows on the page that this leads to. If that is the list, the caller has to show it there. */
+/**
+ * Leads back to the page where the rep opened the call, and shows `message` there. If there is no such page, leads to the list, where the caller has
+ * to show the message.
+ */
 export function backToList(message?: string): void {
   const origin = originUrl()
   if (origin) rnReturnTo(origin, message)

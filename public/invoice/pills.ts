@@ -1,4 +1,4 @@
-// A document's status: gold is still in work, green settled or committed, red void.
+// Draws a document's status as a colored label. Gold is still in work, green is settled or committed, and red is void.
 import { html, type Markup } from '../theme/index.ts'
 
 const pills: Record<string, [tone: string, title?: string]> = {

@@ -68,7 +68,7 @@ export const page = {
 /** Whether the document on screen is of the account on which the territory writes goods off. */
 export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'writeoff'
 
-/** The list or one document. */
+/** Shows the list, or one document. */
 export const { show } = views<'list' | 'doc'>()
 
 /** What may change. `list`: its rows. `doc`: another document shows, or the same one has changed. `paper`: only what is printed on it. */

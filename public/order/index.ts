@@ -1,4 +1,4 @@
-// What the distributor buys: the loads of every territory for three weeks, and the special orders.
+// The Stock order page: suggests what the distributor has to buy for the loads of all territories and for special orders, and places the order.
 import { startPage } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { comeIn } from './come-in.ts'

@@ -59,7 +59,7 @@ export interface OrderInputs {
   /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
   specials: Special[]
-  /** What the warehouse holds, by the parts' keys. */
+  /** What the warehouse holds of each part, by the part's key (`rnKeyOf`). */
   shelf: Map<string, number>
   /** Whether all of this could be read. */
   isWhole: boolean

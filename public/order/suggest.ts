@@ -7,7 +7,7 @@ import { isOfBuilding, page, pctNow, wirePadding } from './state.ts'
 import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
-/** Parts taken off the order while an answer is on its way: it must not bring them back. */
+/** Parts that somebody has taken off the order while a new suggestion was being computed. The new suggestion leaves them out. */
 const takenOff = new Set<string>()
 export const noteTakenOff = (key: string): void => void takenOff.add(key)
 
@@ -110,8 +110,8 @@ export const suggest = (): Promise<void> => withControlsOff([$<HTMLButtonElement
 
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
-  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again if it has lines, or is just being built. An empty order
-  // waits for the button Suggest.
+  // Moving the slider, which makes the suggestion leaner or more generous, builds the order again if it has lines, or is just being built. An empty
+  // order waits for the button Suggest.
   wirePadding(() => {
     if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
   })

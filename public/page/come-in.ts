@@ -1,4 +1,4 @@
-// Who a page is for, and whose territory it shows.
+// Decides whether somebody may use a page, and which territory the page shows.
 import { rnFetchAll, type ReadError } from '../data/index.ts'
 import {
   rnCanWork,

@@ -16,7 +16,7 @@ interface DragOptions {
   onEnd: (isDropped: boolean) => void
 }
 
-/** How near to an edge a pointer scrolls, in pixels. */
+/** The page scrolls when the pointer is nearer to an edge than this, in pixels. */
 const EDGE = 60
 
 /** A coordinate that trails the pointer's by up to `EDGE` pixels: the difference tells which way the pointer has moved. */

@@ -110,7 +110,8 @@ export function wireGridKeys(
   for (const event of ['change', 'focusout'] as const) {
     body.addEventListener(event, ({ target }) => {
       if (!isBox(target) || target !== typed) return
-      // The keypad reports a change while its box still has the focus. A 0 may remove the row, so that waits until the box is left.
+      // The keypad reports a change while its box still has the focus. A 0 may remove the row, so `onDone` is called for it only once the box has
+      // been left.
       if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
       typed = null
       if (onDone) afterPress(target.closest('tr')!, () => onDone(target))

@@ -52,7 +52,10 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
   return [Number(data) ? `${money(data)} is off the check-in.` : `${sum} was already settled.`, 'ok']
 }
 
-/** Asks about the money that was taken on documents which were just voided. If it can't be read now, the check-in page will ask. */
+/**
+ * Asks whether the money was kept that had been taken on documents which were just voided. If the payments can't be read now, the check-in page will
+ * ask. Answers a message; an empty one if there was nothing to ask.
+ */
 export async function askKeptOn(account: string, documents: string[]): Promise<Said> {
   const { data } = await rnWaitingMoney(client, account)
   const waiting = data?.filter(({ invoice_id }) => documents.includes(invoice_id!)) ?? []

@@ -1,4 +1,4 @@
-// The distributor's name and settings: what its documents show of it, and its rules.
+// Reads the distributor's name and settings: what documents show of the distributor, and the rules that it has set.
 import type { Row } from '../data/index.ts'
 import { client } from './client.ts'
 

@@ -1,7 +1,7 @@
 // Leaving a box may remove or redraw its row, and so move the very button that was pressed to leave it. So the redraw waits until the press is over,
 // and happens just before the click is handled: Save then saves what the page shows.
 
-/** What has to wait until the press is over, each with its row: the press has taken the focus from a box there. */
+/** Acts that wait until the press is over, such as redrawing a table. `row` is the row of the box that has lost the focus by the press. */
 let waiting: { row: Element; act: () => void }[] = []
 let isPressing = false
 

@@ -80,7 +80,7 @@ export function early<Given extends (string | null)[], Read>(
     forget,
     begin(...given: Given) {
       const answer = read(...given)
-      // Nobody may ever ask for this answer: its error would then be reported as unhandled.
+      // Perhaps the page never uses this answer. Without a handler, the browser would then report its error as unhandled.
       answer.catch(() => {})
       const mine = (begun = { what: given.join(), answer })
       void whenIdle().then(() => {

@@ -113,7 +113,7 @@ export function longList<T extends { id: string }>(
     }
   }
 
-  /** Takes the heights of what is drawn, and gives the gaps theirs. */
+  /** Measures the rows that are drawn, and makes the two gaps as high as the rows that they stand for. */
   function measure(): void {
     const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
     if (!heights.length && real.length) averageHeight = real.reduce((sum, height) => sum + height) / real.length

@@ -10,7 +10,7 @@ function patchCell(cell: Element, next: Element): void {
   }
   box.checked = nextBox.checked
   assign(box, { className: nextBox.className, title: nextBox.title })
-  // The box in use keeps what is being typed: that counts once the box is left.
+  // A box that has the focus isn't changed. What was typed there is taken over when the person leaves the box.
   if (box === document.activeElement) return
   // Read from the markup, because a number box would drop an unfinished "3." from its `value`.
   const value = nextBox.getAttribute('value') ?? box.value

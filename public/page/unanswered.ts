@@ -7,7 +7,7 @@ import { device } from '../theme/index.ts'
 const here = new Map<string, string>()
 const keyOf = (act: string) => `rn.unheard.${act}`
 
-/** The message for an act that failed: `failed`, and the reason. Without an answer it says that nobody knows. */
+/** The message for an act that failed: `failed`, and the reason. If nothing answered, it says that the act may have been done or not. */
 export const whyNot = (
   failed: string,
   { status, error }: { status: number; error: { message: string } | null },

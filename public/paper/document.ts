@@ -24,14 +24,14 @@ export interface PaperDocument {
   bill_to_postal_code?: Text
   ship_to_name?: Text
   ship_to_address?: Text
-  /** The store's code. */
+  /** A code of the store, which prints with its delivery address. */
   ship_to_ref?: Text
   ship_to_city?: Text
   ship_to_state?: Text
   ship_to_postal_code?: Text
   tax_amount?: Figure
   notes?: Text
-  /** An image as a data address. */
+  /** An image as a data URL. */
   signature?: Text
   signed_on_paper?: boolean | null
   received_by?: Text
@@ -65,7 +65,7 @@ export interface PaperLine {
   amount?: Figure
   serials?: Text[] | null
   note?: Text
-  /** From here on: a machine of an equipment document. */
+  /** This field and those below it are only set for machines, on an agreement or a return receipt. */
   serial_no?: Text
   placed_on?: Text
   condition?: Text

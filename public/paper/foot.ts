@@ -1,4 +1,4 @@
-// The totals below the lines, and what was paid.
+// Draws what is below the lines of a document: its totals, and what was paid.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine } from './document.ts'
 import type { SheetKind } from './sheet-kinds.ts'

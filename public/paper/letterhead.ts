@@ -13,7 +13,7 @@ export interface Letterhead {
   state?: Text
   postal_code?: Text
   phone?: Text
-  /** An image as a data address. */
+  /** An image as a data URL. */
   logo_data?: Text
   invoice_template?: Text
   /** The distributor's number with the manufacturer. */

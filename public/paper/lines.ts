@@ -91,7 +91,7 @@ function fittings({ fittings_complete: complete, fittings_missing: missing }: Pa
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** `name`: the heading of the table on each further sheet. */
+/** Draws the lines of a document as a table. `name`: the heading of the table on each further sheet. */
 export function linesTable(lines: PaperLine[], kind: SheetKind, name: unknown): Markup {
   const columns =
     kind.name === 'agreement' ? loanColumns(kind) : kind.name === 'return' ? returnColumns : goodsColumns(kind)

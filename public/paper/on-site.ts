@@ -1,4 +1,4 @@
-// The list for the yearly check of each store: which machines on loan are really there.
+// Draws the list for the yearly check of each store: which machines on loan are really there.
 import { html, type Markup } from '../theme/index.ts'
 import { cityLine, framed, gap, legalName, mono, party, type Letterhead } from './letterhead.ts'
 import { rnpDate, rnpMoney } from './words.ts'

@@ -14,7 +14,7 @@ export interface PaidWith {
   payments?: PaperPayment[]
 }
 
-/** If the store said how it pays when it signed, that counts. Otherwise its usual way to pay does. */
+/** How a document is paid: as the store said when it signed, or else in the store's usual way (`way`). */
 export const paidWith = (
   { paid_by }: Pick<Payable, 'paid_by'>,
   way: PayMethod = 'net30',

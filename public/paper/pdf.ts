@@ -1,4 +1,4 @@
-// Sheets as a PDF, made on the device: no signal is needed for it.
+// Makes a PDF of documents. That is done on the device, so it works without signal.
 import { element, html, type Markup } from '../theme/index.ts'
 import { breakSheets } from './break.ts'
 import { rnPaperStyle } from './style.ts'

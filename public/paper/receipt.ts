@@ -1,4 +1,4 @@
-// The receipt for a payment that belongs to no document.
+// Draws the receipt for a payment that belongs to no document.
 import { html, type Markup } from '../theme/index.ts'
 import { cityLine, framed, mono, party, type Letterhead } from './letterhead.ts'
 import { rnpDate, rnpMoney, rnpPayWord } from './words.ts'

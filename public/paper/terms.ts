@@ -1,4 +1,4 @@
-// The small print at the foot of a sheet.
+// Draws the small print at the foot of a sheet.
 import { html, type Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperOptions } from './document.ts'
 import type { SheetKind } from './sheet-kinds.ts'

@@ -1,4 +1,4 @@
-// Money, days and ways to pay as the paper writes them.
+// Writes money, days and ways to pay as they stand on paper.
 import { money, PAY_WAYS, type PayWay } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
@@ -8,7 +8,7 @@ export const figure = (value: Figure): number => Number(value) || 0
 
 export const rnpMoney = (amount: Figure): string => money(amount)
 
-/** The date is rearranged as text, so that no time zone can move the day. */
+/** Writes a date like 09/23/2026. It is rearranged as text, so that no time zone can move the day. */
 export const rnpDate = (date: string | null | undefined): string =>
   (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
 

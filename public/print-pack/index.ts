@@ -53,8 +53,8 @@ async function show(ids: string[], distributor: string): Promise<void> {
     tell('msg', html`<span class="gold">The letterhead could not be read: ${error}</span>`)
   } else {
     tell('msg', `${counted(sheets.length, 'document')}, one per page.`, 'ok')
-    // Prints by itself, because the button that led here said Print. It waits a moment: a sheet that is still being laid out would be split over two
-    // pages.
+    // The printing begins without another press, because the button that led here said Print. It waits a moment: a sheet that is still being laid out
+    // would be split over two pages.
     setTimeout(() => window.print(), 400)
   }
 }

@@ -84,7 +84,7 @@ const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
   tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
 
-/** The side of zero on which payouts stand. Some banks write them below it. */
+/** Whether payouts are amounts above or below zero on the bank's sheet. Some banks write them with a minus. */
 export type Side = 'above' | 'below'
 
 /** On which side of zero an amount is; null without an amount, and `unread` for words that may say that the payment has come back. */

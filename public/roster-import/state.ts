@@ -1,4 +1,4 @@
-// What the page knows: a territory's accounts with their people, and the bank's workbook in hand.
+// What the page knows: a territory's accounts with their people, and the bank's workbook that the rep has chosen.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
 import type { Choices, Dealer } from './dealers/match.ts'

@@ -13,7 +13,7 @@ export function usDay(date: string): string {
 export const usDayAt = (instant: Date | string | number | null | undefined): string =>
   instant ? usDay(rnToday(instant)) : ''
 
-/** 10/14/2026, rearranged as text: no time zone can move the day. */
+/** A date as 10/14/2026; empty without a date. Only the text is rearranged, so no time zone can change the day. */
 export const usDate = (date: string | null | undefined): string =>
   date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : ''
 

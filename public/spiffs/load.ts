@@ -93,7 +93,7 @@ export async function isCurrent(): Promise<boolean | null> {
 async function read(week: string): Promise<Partial<typeof page>> {
   rnLoading(true)
   $('payouts').ariaBusy = 'true'
-  // Locked while another week is being read: the page still shows the old one.
+  // The payouts are locked while another week is being read, because they are still those of the old one.
   $('payouts').inert = week !== page.WEEK
   try {
     return await readWeek(week)

@@ -86,7 +86,7 @@ export const page = {
   RUNS: [] as Run[],
   /** Who has copied this week's payouts for the bank, and what has changed since. */
   COPIES: [] as Copied[],
-  /** People added lately who were paid in an earlier week. */
+  /** The ids of people who were added lately, and were paid in an earlier week already. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */
   FAILED: null as string | null,

@@ -58,7 +58,7 @@ export const page = {
   /** Whether the list shows all that the van has ever carried, not only what it holds. */
   HAND_ALL: device.read('rnHandAll') === '1',
 
-  /** The count sheet, one row for each product. */
+  /** What the count sheet is open for, and its rows, one for each part. */
   COUNT_MODE: 'count' as CountMode,
   ROWS: [] as CountRow[],
   /** The stock order that the sheet receives. */

@@ -11,7 +11,7 @@ let RN_STALE: boolean | null = null
 let askingVersion: Promise<Version> | null = null
 let downloading: Promise<void> | null = null
 
-/** The device has no room for the version that the server has. */
+/** Whether the device has no room for the version that the server has. */
 let isFull = false
 
 const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
@@ -60,7 +60,7 @@ async function ask(): Promise<Version | null> {
   }
 }
 
-/** Downloads a version, one at a time. */
+/** Downloads a version. If a download is under way already, this only waits for its end. */
 async function download(version: Version | null): Promise<void> {
   if (!version) return
   try {

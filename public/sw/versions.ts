@@ -43,7 +43,7 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
   }
   restartSilence()
   const answer = await fetch(file, { ...options, signal: line.signal })
-  // A file never answers with such an error: something in front of its server says that the server is down.
+  // A status of 500 or above comes from something in front of the server, which says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
   const parts = answer.body?.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
@@ -57,7 +57,10 @@ export async function fromServer(file: RequestInfo, options?: RequestInit): Prom
   return parts ? new Response(parts, answer) : answer
 }
 
-/** A file counts once all of it is here, and only when it is what was asked for: a wifi's login page answers to any name. */
+/**
+ * Fetches a file to its end, and throws if something else came in its place: a wifi's login page answers to any name. `mark`: the mark of the
+ * version, which a page has to contain.
+ */
 async function fetchWhole(name: string, mark = ''): Promise<Response> {
   const answer = await fromServer(name, { cache: 'no-cache' })
   const content = await answer.blob()

@@ -1,8 +1,8 @@
-// Back closes what is drawn over a page, one thing at a time, before it changes the page itself.
+// Lets the browser's Back close what is drawn over a page, one thing at a time, before it changes the page itself.
 import { dropLayerEntry, dropOldEntries, endsOwnStep, isLayer, pushEntry, undoBack } from './history.ts'
 import { backOnScreen } from './screens.ts'
 
-/** `close` answers false when the overlay stays open for now. */
+/** Something drawn over the page, which Back closes. `close` answers false when it stays open for now. */
 interface Layer {
   isOpen: () => boolean
   close: () => boolean | void
@@ -22,7 +22,10 @@ export function rnBackLayer(isOpen: Layer['isOpen'], close: Layer['close'], hasE
 /** Call it when an overlay has opened: Back then closes the overlay. */
 export const rnBackLayerOpened = (): void => pushEntry({ rnLayer: 1 })
 
-/** Call it when an overlay was closed by anything else than Back: the next Back is the page's again. */
+/**
+ * Call it when an overlay was closed by anything else than Back. It removes the overlay's entry from the browser's history, so that the next Back
+ * acts on the page again.
+ */
 export const rnBackLayerLeft = dropLayerEntry
 
 /** Closes an overlay whose own close button was pressed. */

@@ -4,7 +4,7 @@ import { raiseBars } from './above.ts'
 import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 
 interface Options {
-  /** What Escape and Back do. Without it there is no way out. */
+  /** What Escape and Back do. If it is missing, they do nothing. */
   leave?: () => void
   /** Asked before Escape or Back calls `leave`, because people may go back by mistake: a hand that brushes the edge of the screen counts as Back. */
   mayLeave?: () => boolean | Promise<boolean>
@@ -20,7 +20,7 @@ interface OpenDialog extends Options {
   opener: HTMLElement | null
 }
 
-/** The last one lies on top. */
+/** The open dialogs. The last one lies on top of the others. */
 const openDialogs = new Map<HTMLDialogElement, OpenDialog>()
 const topmost = () => [...openDialogs.keys()].at(-1)
 
@@ -39,8 +39,8 @@ function leaveTopmost(): void {
 export const isCovered = (): boolean => openDialogs.size > 0
 
 /**
- * The element to which something that belongs to this box has to be added. If the box is in a dialog, that is the dialog: nothing outside of it can
- * be used.
+ * The element into which a tip or the keypad for this box has to be put. If the box is in a dialog, that is the dialog: nothing outside of it can be
+ * used.
  */
 export const layerOf = (box: Element): HTMLElement => box.closest('dialog') ?? document.body
 
@@ -84,7 +84,10 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   if (hasEntry) rnBackLayerOpened()
 }
 
-/** Resolves once the dialog's entry in the history is gone: a change of page before that would be undone. */
+/**
+ * Closes a dialog. Resolves once its entry in the browser's history is gone: if another page or view were opened before that, the step back would
+ * undo it.
+ */
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
   const was = openDialogs.get(dialog)
   if (!was) return

@@ -66,7 +66,10 @@ export async function rnSay(title: string, body?: string): Promise<void> {
   })
 }
 
-/** The first paragraph of `message` is the heading. It should begin with the act, such as "Delete", which then labels the button. */
+/**
+ * Asks a question, and answers whether the person agreed. The first paragraph of `message` is the heading. It should begin with the act, such as
+ * "Delete", which then labels the button.
+ */
 export async function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
   const { title, body, ok, cancel, danger, isCostly } = readQuestion(message, options)
   const answer = await rnAsk('rnConfirm', {

@@ -1,4 +1,4 @@
-/** Rows by what `key` answers for them, each group in the rows' order. */
+/** Groups rows by what `key` answers for them. Each group keeps the order of its rows. */
 export function grouped<T, K>(rows: T[], key: (row: T) => K): Map<K, T[]> {
   const groups = new Map<K, T[]>()
   for (const row of rows) {

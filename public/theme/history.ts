@@ -19,7 +19,8 @@ export function pushEntry(mark: { rnScreen: string } | { rnLayer: 1 }): void {
   try {
     history.pushState({ ...(history.state as object | null), ...mark }, '')
   } catch {
-    // Browsers limit how often a page may add entries. Without the entry, Back acts on the page itself.
+    // Some browsers throw an error when a page adds too many entries in a short time. The card or overlay then has no entry, and Back may leave the
+    // page.
   }
 }
 

@@ -9,7 +9,7 @@ function idFrom(bytes: Uint8Array, version: 4 | 8): string {
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-/** Makes sixteen bytes of a text, the same on every device. Browsers offer a digest only on HTTPS pages. */
+/** Turns a text into sixteen bytes, the same on every device. The browser's own digest would do, but works only on HTTPS pages. */
 function digest(text: string): Uint8Array {
   const words = Uint32Array.of(1, 2, 3, 4)
   // The zeros at the end let the last characters change all of the bytes, too.

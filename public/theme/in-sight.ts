@@ -16,7 +16,7 @@ export function scrollAround(box: Element, distance: number): void {
   if (distance) window.scrollBy(0, distance)
 }
 
-/** The bar that covers a box at this height. */
+/** The place of the fixed bar, the header for instance, that covers a box at the height `y` of the window. Null if none covers it there. */
 function barOver(box: Element, y: number): DOMRect | null {
   const { left, width } = box.getBoundingClientRect()
   for (

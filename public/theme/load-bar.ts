@@ -212,7 +212,7 @@ export function setUpLoadBar(): void {
     if (bar && RN_BAR === 'running')
       tab.write('rn.bar', JSON.stringify({ p: Math.min(90, Math.round(progress(bar))), t: Date.now() }))
   })
-  // Back may show the page as it was left, with its bar still running.
+  // The browser's Back may show the page as it was left, with its bar still running. If the page is reading nothing, the bar is ended here.
   addEventListener('pageshow', event => {
     if (event.persisted && !RN_LOADS) void rnBarFly()
   })

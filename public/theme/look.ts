@@ -82,7 +82,7 @@ const themeVariables = { accent: '--accent', gold: '--gold', bg: '--bg', panel: 
 
 const isLight = (hex: string) => rnRelLum(rnHexToRgb(hex)) > 0.5
 
-/** Every variable that a look sets, and nothing that it leaves to the stylesheet's base. */
+/** The CSS variables that a look sets, with their values. Any other variable keeps its value from the stylesheet. */
 export function rnLookOf(theme: Theme | null | undefined): Record<string, string> {
   const { preset, ...colours } = theme ?? {}
   const chosen = preset && Object.hasOwn(RN_PRESETS, preset) ? preset : RN_DEFAULT_PRESET
@@ -143,7 +143,7 @@ export function applyLook(): void {
   storeLook(theme)
 }
 
-/** Throws if the device can't store the look. The page then keeps the old one. */
+/** Stores a look on this device, and shows the page in it. Throws if the device can't store it. The page then keeps the old look. */
 export function rnSaveTheme(theme: Theme | null | undefined): void {
   localStorage.setItem('rn.theme', JSON.stringify(theme ?? {}))
   applyLook()

@@ -19,7 +19,7 @@ export function motionPieces(stored: string | null): Pieces | null {
   return Object.fromEntries(pieces.map(piece => [piece, setting === 'on' || named.includes(piece)])) as Pieces
 }
 
-/** The system asks for as little motion as possible. */
+/** Whether the person has asked for as little motion as possible, in the settings of the device. */
 export const prefersNoMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 /**

@@ -1,4 +1,4 @@
-// How the cells of a column compare.
+// Compares the cells of a column, so that a list can be sorted by them.
 
 export type Value = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 

@@ -59,7 +59,10 @@ function addDone(card: HTMLElement): void {
   host.append(done)
 }
 
-/** After a redraw: a new head gets its Done button again, and a card that has replaced the one on the full screen takes its place there. */
+/**
+ * To be called after a card was drawn again. If the card fills the screen, its new head gets a Done button. If it has replaced the card that filled
+ * the screen, it fills the screen now.
+ */
 export function repairScreen(card: HTMLElement): void {
   if (card.classList.contains('rnScreen')) {
     if (!card.querySelector('.rnScreenBack')) addDone(card)

@@ -26,7 +26,7 @@ const sortsOnClick = (cell: HTMLTableCellElement): boolean =>
 
 const headings = 'thead > tr:last-child > *'
 
-/** The heading cell that this event met, when a click on it sorts. */
+/** The column heading that was pressed. Null if the press was elsewhere, or if this heading doesn't sort. */
 function headingAt(event: Event): HTMLTableCellElement | null {
   const cell = (event.target as Element).closest<HTMLTableCellElement>(headings)
   return cell && sortsOnClick(cell) ? cell : null

@@ -1,7 +1,7 @@
 /** A number with its noun: "1 call", "3 calls". */
 export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
 
-/** To begin a sentence with. */
+/** The words with a capital first letter, to begin a sentence with. */
 export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
 
 /** Joins a list in words: "A, B and C". */

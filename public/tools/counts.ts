@@ -1,4 +1,4 @@
-// How much there is of each kind, with the button that clears it.
+// Shows how many rows of each kind of data there are, each with a button that deletes them.
 import { $, html, redraw } from '../theme/index.ts'
 import { askClear, mayClear } from './clear.ts'
 import { page, whenChanged, type Kind } from './state.ts'

@@ -69,5 +69,5 @@ export const place = (): string => page.ACCT?.name ?? `territory ${page.TERR?.na
 export const scopeOf = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>
   (ACCT ? [ACCT] : (ACCTS ?? [])).map(({ id }) => id)
 
-/** `found`: the chosen accounts were read, or could not be. */
+/** The event `found`: the chosen accounts were read, or could not be. */
 export const { changed, whenChanged } = changes<'found'>()

@@ -110,7 +110,10 @@ export function draftSave(): void {
   DRAFT_T = window.setTimeout(write, 250)
 }
 
-/** Writes the draft at once if that is still due. Answers its time, by which `settleDraft` finds it after a save; undefined if there is no draft. */
+/**
+ * Writes the draft now if `draftSave` was still going to write it. Answers the draft's time, by which `settleDraft` finds the draft after a save.
+ * Undefined if there is no draft.
+ */
 export function draftFlush(): string | undefined {
   if (DRAFT_T !== undefined) write()
   return DRAFT_OWN?.at

@@ -1,4 +1,4 @@
-// What is pressed on the page, and the browser's own Back and Forward.
+// Handles presses on the page, and the browser's Back and Forward.
 import { rnClashes, rnFixedPaper, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, tell, waitBriefly, withButtonOff } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
@@ -78,7 +78,7 @@ function pickClick(event: Event): void {
     const isNews = NEWS.some(({ id }) => id === doc)
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
-    // If the server doesn't answer, the document opens after a moment all the same.
+    // The page waits a moment until the server has noted that the rep has read the news. Without an answer, the document opens all the same.
     void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
   } else if (fresh) void openAccount(fresh, { startsNew: true })
   else {

@@ -1,4 +1,4 @@
-// A store's past calls: what each counted and ordered, and the last note.
+// Reads a store's past calls: what each of them counted and ordered, and the last note.
 import { batches, NO_SIGNAL, rnFetchAll, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, assign, device } from '../theme/index.ts'

@@ -1,4 +1,4 @@
-// The reps' calls: the territory's stores, and the sheet on which a shelf is counted and ordered.
+// The Visits page: lists a territory's stores, and opens the sheet on which a rep counts a store's shelf and writes down its order.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireDraft } from './draft.ts'

@@ -1,4 +1,4 @@
-// The lines of the sheet: the parts on the shelf, what the call has counted and ordered of them, and what is suggested.
+// Makes the lines of the sheet, from the parts on the shelf and what the call has saved of them, and suggests what to order.
 import { callLine, figuresOf, type CallLine, type VisitJob } from '../data/index.ts'
 import { assign } from '../theme/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'

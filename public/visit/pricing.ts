@@ -1,4 +1,5 @@
-// The open store's prices, and its settings for calls. `warm.ts` sends the same requests ahead, so that the device's copy can answer without signal.
+// Reads the open store's prices, and its settings for calls. `warm.ts` sends the same requests ahead, so that the device's copy can answer without
+// signal.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { RN_CANON_ROWS, toCents } from '../session/index.ts'
@@ -93,7 +94,7 @@ export async function loadAccountPricing(account: string, lost: Line[] = []): Pr
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
-  // `others` is mostly empty, because most calls order only what is on the shelf.
+  // Most calls order only what is on the shelf. Then `others` is empty, and the price list isn't read.
   const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
   if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
   // The map is kept here, because `page` may have another store's prices by the time of the answer.

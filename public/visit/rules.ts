@@ -1,4 +1,4 @@
-// The rules for calls: settings of the distributor and the territory, for instance whether drivers deliver and by how much the van may be short.
+// Reads the settings for calls of the distributor and the territory, for instance whether drivers deliver and by how much the van may be short.
 import { isLive, rnFallback, rnKeyFor } from '../data/index.ts'
 import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'

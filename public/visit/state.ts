@@ -120,7 +120,7 @@ export type Arrival = Pick<
   isHanded: boolean
 }
 
-/** How many past calls show beside each line, and how many more with each press. */
+/** How many past calls show beside each line unless the rep has asked for more, and how many more each press on the button adds. */
 export const HISTORY_STEP = 10
 
 export const page = {
@@ -147,13 +147,15 @@ export const page = {
   ALLOW_SHORT: null as number | null,
   /** The distributor has opened a count of the van. Without one nobody can correct its stock. */
   MAY_COUNT: false,
-  /** The territory's code on paper. */
+  /** The salesperson that is entered for the territory, to be named on documents. Null if none is. */
   SALESPERSON: null as string | null,
   /** The van's id among the stock locations. */
   STOCK_LOC: null as string | null,
   /** The distributor keeps stock of a warehouse, too, and not only of the vans. */
   HAS_WAREHOUSE: true,
-  /** What the van holds, by the parts' keys. A part that was only ever sold from it is missing: nobody knows how many there are. */
+  /**
+   * What the van holds of each part, by the part's key (`keyOf`). A part that was only ever sold from it is missing: nobody knows how many there are.
+   */
   AVAIL: new Map<string, number>(),
   /** The van's seal. On paper that is made without signal it proves that the goods were on this van, whoever sends that paper. */
   VAN_SEAL: null as string | null,
@@ -170,7 +172,9 @@ export const page = {
   /** When the device's copy of this call was made; true if that isn't known; null if the server has answered. */
   OPEN_FROM_COPY: null as number | true | null,
 
-  /** The call's documents as last read, oldest first. `PAPERBY` has the one that bills a part, by the id of its line and by the part's key. */
+  /**
+   * The call's documents as last read, oldest first. `PAPERBY` has the one that bills a part, by the id of its line and by the part's key (`keyOf`).
+   */
   PAPER: [] as Paper[],
   PAPERBY: new Map<string, Paper>(),
   /** The lines of the documents in `PAPER`. */
@@ -178,7 +182,7 @@ export const page = {
   /** The server's last answer was that this call has no paper, so some may be made without signal. */
   PAPER_LIVE_EMPTY: false,
 
-  /** The latest special order of each part that this call has requested, by the part's key. */
+  /** The latest special order of each part that this call has requested, by the part's key (`keyOf`). */
   REQS: new Map<string, SpecialOrder>(),
   /** What this call has requested. A declined request counts as infinitely many, so that the part isn't requested again. */
   ASKED: [] as Pick<SpecialOrder, 'id' | 'part_no' | 'qty'>[],
@@ -196,15 +200,15 @@ export const page = {
   HISTORY_DEPTH: Math.max(HISTORY_STEP, parseInt(device.read('rn.historyDepth') ?? '', 10) || 0),
   HISTORY_TOTAL: 0,
   PAST: [] as PastVisit[],
-  /** What each past visit counted and ordered, by the part's key; in the order of `PAST`. */
+  /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `PAST`. */
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
   CALL_WEEKS: null as number | null,
   /** A driver delivers to the open store. */
   ACCT_DELIVERS: false,
   /**
-   * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key. Null where the store's price list has no
-   * price, either.
+   * What a unit costs the store, without the incentive (`cost`) and with it (`gross`), by the part's key (`keyOf`). Null where the store's price list
+   * has no price, either.
    */
   SUMPRICE: new Map<string, { cost: number; gross: number } | null>(),
 }

@@ -12,7 +12,7 @@ export function defaultOrder(par: Figure, counted: Figure): number | null {
   return fill === null ? null : Math.max(0, rounded(fill))
 }
 
-/** A past visit, with what it counted and ordered of one part. */
+/** A past call, with what it counted and ordered of one part. */
 export interface Point {
   date: string
   counted: number | null
@@ -76,7 +76,7 @@ export function oemCases(need: number, size: number, demand: Demand | null, { lo
   return share >= low && need >= size / 2 ? Math.max(1, cases) * size : 0
 }
 
-/** Says why nothing is proposed although the shelf is short. */
+/** Says why none of an OEM part is suggested although the shelf lacks some: how little the store sells, compared with a case. */
 export function oemWords(size: number, { perCall }: Demand): string {
   const rate = Math.round(perCall * 10) / 10
   const calls = rate > 0 ? rounded(size / rate) : 0

@@ -6,7 +6,10 @@ import type { Tiered } from './tiers.ts'
 /** The headings that are open, in both tables. */
 const OPENGRP = new Set<string>()
 
-/** `draw` has to put `foldAttributes` into the row's tag: it links the row to its heading, and hides it while the heading is shut. */
+/**
+ * The rows of a table under their headings. `draw` has to put `foldAttributes` into each row's tag: that links the row to its heading, and hides it
+ * while the heading is shut.
+ */
 export const foldedRows = <T>(
   folds: Tiered<T>[],
   columns: number,

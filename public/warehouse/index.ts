@@ -1,4 +1,4 @@
-// The warehouse's day: loads are pulled and verified, deliveries go out and are signed for.
+// The Warehouse page: loads are pulled and verified, deliveries go out and are signed for.
 import { startPage } from '../page/index.ts'
 import { rnPaperStyle } from '../paper/index.ts'
 import { comeIn } from './come-in.ts'

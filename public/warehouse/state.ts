@@ -26,7 +26,7 @@ export const page = {
   UNREAD: '',
   /** Loads that their reps ask the warehouse to discard, by the load's id. */
   DISCARD_ASKS: new Map<string, Ask>(),
-  /** Whether verifying a load puts it on the van; null until somebody has read it. */
+  /** Whether verifying a load also puts it on the van; null while that is not known. */
   POST_ON_VERIFY: null as boolean | null,
 
   /** The load whose sheet is open, its lines, and the deliveries that go out with it. */

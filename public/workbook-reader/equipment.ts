@@ -1,4 +1,4 @@
-// A territory's workbook of lent machines: an index, and a tab for each store. Nothing here needs a page.
+// Reads a territory's workbook of lent machines, which has an index, and a tab for each store. Nothing here needs a page.
 import { figureIn, isBroken, isRemark, isTotal, rowsOf, toCents, writtenIn, type Cell } from '../session/index.ts'
 import { cell, tabName, type Rows, type WorkBook } from './runsheet/cells.ts'
 
@@ -43,7 +43,7 @@ export function fromSerialDate(days: Cell | undefined): string | null {
 /** Whether a text is a date such as 3/14/26, which the spreadsheet didn't take for one. */
 const isDateText = (text: string) => /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(text)
 
-/** "(2) 937" is two machines, and the cost on that line is the pair's. */
+/** Reads the machines in a row. "(2) 937" means two machines with the part number 937, and the cost in that row is for both together. */
 function machinesOn(rows: Rows, row: number, note: (words: string) => void): Machine[] {
   const part = cell(rows, row, 1)
   const [, serials, placed, price] = rows[row - 1]!

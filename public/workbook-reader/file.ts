@@ -1,5 +1,5 @@
-// Reads one dropped file. This runs on a thread of its own, beside the page, which stays usable: what it has to know of the catalogue comes as
-// `Known`.
+// Reads one workbook that somebody imports. This runs on a thread of its own, so that the page stays usable. What it has to know of the catalogue
+// comes as `Known`.
 import {
   exactPart,
   normPart,
@@ -41,7 +41,7 @@ export interface CardReading {
   spiff: ReturnType<typeof peopleAndAge>['spiff']
   shelf: ReturnType<typeof parseShelf>
   priced: Priced
-  /** Why the tab of prices gave nothing. */
+  /** Why nothing was read from the "Pricing" tab; null if something was. */
   unpriced: string | null
   visits: ReturnType<typeof parseVisits>
   /** Cells that can't be read, by tab and row. */

@@ -5,8 +5,8 @@ export type { CellObject, WorkBook, WorkSheet }
 export type CellValue = CellObject['v'] | null
 
 /**
- * Reads a workbook: the cells of each sheet, row by row, with their formulas, even those that were saved without an answer. The text of an error says
- * why it can't be read, as the end of a sentence.
+ * Reads a workbook: the cells of each sheet, row by row, with their formulas, even formulas that were saved without their result. The text of an
+ * error says why the workbook can't be read, as the end of a sentence.
  */
 export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
 

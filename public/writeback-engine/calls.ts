@@ -92,7 +92,7 @@ export function freeRows(calls: GridCall[], sheet: WorkSheet, grid: Grid, addsUp
     !isWrittenOn(sheet, row, grid) &&
     (isTemplate ? isSummed(row) : !columns.some(col => formulaAt(row, col) || formulaAt(row + 1, col)))
   /**
-   * Whether the averages below the calls begin here: they have a formula in the column of weeks. A week may be a formula, too, but its answer is a
+   * Whether the averages below the calls begin here: they have a formula in the column of weeks. A week may be a formula, too, but its result is a
    * day.
    */
   const isOver = (row: number) => {

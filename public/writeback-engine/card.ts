@@ -1,4 +1,4 @@
-// Brings one workbook up to date: finds its store, decides what it lacks, writes that, and checks that it is there.
+// Brings one workbook up to date: finds its store, decides which calls the workbook lacks, writes them, and checks that they are there.
 import { assign } from '../theme/index.ts'
 import { tabName } from '../workbook-reader/runsheet/cells.ts'
 import { copiedFor, runsheetsIn, yearOf } from '../workbook-reader/runsheet/identity.ts'

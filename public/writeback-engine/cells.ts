@@ -93,7 +93,7 @@ export const setPart = (row: string, reference: string, part: string): string =>
         old => `<c r="${reference}"${old?.style ?? ''} t="inlineStr"><is><t>${xmlEsc(part)}</t></is></c>`,
       )
 
-/** Writes the new answer of a formula, for programs that show a workbook without calculating it. */
+/** Writes the new result of a formula, for programs that show a workbook without calculating it. */
 export function setCached(row: string, reference: string, text: string): string {
   if (!cellsOf(row).some(cell => cell.reference === reference)) return row
   return put(row, reference, old => {

@@ -10,8 +10,8 @@ export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, '
 
 /**
  * Finds the column of a part. A heading with exactly this spelling goes first. Looser comparisons count only where a single column can be meant, and
- * never one that the catalogue knows for another product: 12 and 0012 can be two. A count in the wrong column looks like any other. `canon` answers
- * the product's own number, or nothing for a part that the catalogue lacks.
+ * never a column that the catalogue knows for another product: 12 and 0012 can be two products, and nobody would notice a count in the wrong column.
+ * `canon` answers the product's own number, or nothing for a part that the catalogue lacks.
  */
 export function colMap(headers: Heading[], canon: KeyOf | null = null): Columns {
   const exact = new Map(headers.map(({ part, col }) => [upc(part), col]))

@@ -13,11 +13,11 @@ export interface Rules {
 }
 
 export interface Decision extends Plan {
-  /** Calls of years that have a card of their own. */
+  /** Calls that are left out, because they are of a year for which the store has another card. */
   elsewhere: Visit[]
   /** Calls that are not written, because the card has one that may be the same (`near`). */
   held: { v: Visit; beside: Call }[]
-  /** What would go onto rows that a filter hides. */
+  /** Rows that are left out, because a filter hides them on the card: nobody would see what is written there. */
   hidden: PlannedRow[]
   /** The card's columns that had no part yet, and now get a new one. */
   added: NewColumn[]

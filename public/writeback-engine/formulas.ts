@@ -93,8 +93,8 @@ export function moveFormulas(sheet: string, written: Set<string>): string {
 }
 
 /**
- * Tells which cells can't take a figure. They hold a formula that others need and that can't move, or they belong to a formula with several answers,
- * which would write over the figure.
+ * Tells which cells can't take a figure: those with a formula that other cells need and that can't move, and those that are filled by a formula for
+ * several cells, which would write over the figure.
  */
 export function neededFormulas(sheet: string): (reference: string) => boolean {
   const arrays = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(

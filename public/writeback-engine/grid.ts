@@ -1,5 +1,5 @@
-// Reads the sheet "Runsheet": a column for each part, and for each call a row of counts, with a row of fills beneath it that were put onto the shelf.
-// Parts and calls are found with the same functions as in the import.
+// Reads the sheet "Runsheet". It has a column for each part, and two rows for each call: one of counts, and below it one of fills, the quantities
+// that were put onto the shelf. Parts and calls are found with the same functions as in the import.
 import { rowsOf, type Cell } from '../session/index.ts'
 import { UNANSWERED } from '../session/workbook/workbook.ts'
 import {
@@ -50,7 +50,7 @@ export interface Grid extends Places {
   rowsOf: Map<string, number[]>
 }
 
-/** The sheet's values. A formula that was saved without its answer is no blank. */
+/** The sheet's values. A formula that was saved without its result counts as an error, and not as a blank. */
 const cellsOf = (sheet: WorkSheet): Cell[][] =>
   rowsOf(sheet, () => true).map((row, i) =>
     row.map((value, j) => (value === null && cellAt(sheet, i + 1, j + 1)?.f ? { error: UNANSWERED } : value)),
@@ -107,7 +107,7 @@ function readHeadings(
     const suRow = setUpRowOf(sheet, heads, col)
     const shown = valueAt(sheet, heads, col)
     const named = suRow ? valueAt(setUp, suRow, 2) : undefined
-    // If a program has saved the heading's formula without its answer, the part number is taken from the "Set Up Sheet".
+    // If a program has saved the heading's formula without its result, the part number is taken from the "Set Up Sheet".
     const part = shown || (named ?? shown)
     if (part !== undefined) headers.push({ col, part: String(part) })
     if (suRow && !part && named === undefined && !cellAt(setUp, suRow, 2)?.f) slots.push({ col, suRow })

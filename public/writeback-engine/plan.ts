@@ -146,7 +146,7 @@ export function newColumns(
     if ((figure(counted) || figure(ordered)) && !cols(part_no))
       names.add(nameOf(canon?.(part_no) || upc(part_no), canon))
   }
-  // A heading that the card has already isn't used again: counts would then go into the new column, and not into the old one.
+  // A new column never gets a heading that the card has already: the part's counts would then go into the new column, and not into the old one.
   for (const name of ['', ...headers.map(({ part }) => upc(part))]) names.delete(name)
   return [...names].slice(0, slots.length).map((name, i) => ({ ...slots[i]!, name }))
 }

@@ -1,4 +1,4 @@
-// What the page says about a card, a store's workbook, before it is written.
+// The sentences that the page shows for a card, a store's workbook: what an update writes into it, and what it leaves out.
 import type { Decision } from './decide.ts'
 import { colLet } from './places.ts'
 

@@ -119,7 +119,7 @@ export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Pr
     whole.set(bytes, at)
     at += bytes.length
   }
-  /** What both headers of an entry say, from the version it needs to the length of its extra field. */
+  /** Writes the fields that both headers of an entry have: from the ZIP version that is needed to the length of the extra field. */
   const describe = ({ flags, method, mtime, mdate, crc, csize, usize, nameBytes }: Entry) => {
     two(20, flags & ~hasDescriptor, method, mtime, mdate)
     four(crc, csize, usize)

@@ -1,4 +1,4 @@
-// What happened to each card, and the downloads.
+// Shows what an update did to each card, and offers the updated workbooks as downloads.
 import { withControlsOff } from '../page/index.ts'
 import { download, usDate } from '../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../theme/index.ts'

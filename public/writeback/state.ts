@@ -6,6 +6,6 @@ export const page = {
   ME: null as Partial<Profile> | null,
   /** The territories offered, by name. */
   TERRS: [] as Territory[],
-  /** The updated workbooks that wait to be downloaded, in the order of their rows. */
+  /** The updated workbooks that wait to be downloaded, in the order in which the page lists them. */
   OUTS: [] as { name: string; bytes: Uint8Array<ArrayBuffer> }[],
 }

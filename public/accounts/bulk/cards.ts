@@ -32,9 +32,9 @@ export interface Reviewed extends CardReading {
   list: string | null
   /** The price list that the account has already. */
   listOnFile: string | null
-  /** Somebody typed the account number. */
+  /** Whether the account number was typed in the review, and not read from the card. */
   noTyped: boolean
-  /** The card's settings replace those on file. */
+  /** Whether the card's settings are to replace those on file. */
   replace: boolean
   /**
    * Whether the card is of an earlier year and its store is set up already. Then only its calls are imported, unless somebody chooses all of it

@@ -209,7 +209,7 @@ const peopleCell = ({ spiff }: Reviewed): Markup =>
       ${spiff.ignored.length > 0 && gold(`${counted(spiff.ignored.length, 'row')} skipped as notes`)}`
     : html`<span class="muted">none</span>`
 
-/** Where a card came from. */
+/** The file that a card came from, followed by the store if it is the workbook of a chain. */
 export const sourceWords = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
 

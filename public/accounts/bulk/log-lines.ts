@@ -22,7 +22,7 @@ export function shelfNotes(
       `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${commaList(trimmed)})`,
   ]
   const { matched, noPricingRow, noShelfLine } = priced
-  // Shelf parts without a Pricing row are named one by one, because they pay no incentive.
+  // Shelf parts that are missing on the card's Pricing tab are named one by one, because they pay no incentive.
   const prices = [
     `${matched} priced from the Pricing tab`,
     noPricingRow.length &&
@@ -39,7 +39,7 @@ export function shelfNotes(
   ].filter(note => typeof note === 'string')
 }
 
-/** How the calls of a card were read. */
+/** What was noticed about dates, rows and tabs while the calls of a card were read. */
 type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
 
 /** Notes on calls that were found on further tabs, on years that were typed wrong, and on rows that were not taken for calls. */

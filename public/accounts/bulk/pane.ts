@@ -47,7 +47,7 @@ async function dataReady(): Promise<void> {
     const late = seconds >= 15 ? ' — this is longer than it should take; a reload is reasonable.' : ''
     if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
   }, 1000)
-  // Read again, because accounts may have been made or approved since the page was opened.
+  // The accounts are read again, because some may have been made or approved since the page was opened.
   await loadAll()
   clearInterval(counter)
 }

@@ -39,7 +39,7 @@ const questionsHtml = (unknown: Map<string, Unknown>): Markup => html`
   <table class="stacks" data-nosort><thead><tr><th>On the card</th><th>Why</th><th class="below">What to do</th></tr></thead>
     <tbody>${[...unknown].map(question)}</tbody></table>`
 
-/** Draws the questions again for the cards that are ticked now. */
+/** Draws the questions about unknown part numbers again, for the cards that are ticked now. */
 export function drawUnknownParts(): void {
   const cards = ticked(bulk.CARDS).filter(row => isTakenWhole(row, bulk.CARDS))
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)

@@ -92,7 +92,7 @@ function drawEffects(): void {
   }
 }
 
-/** Redraws everything that depends on several cards at once. */
+/** Redraws those parts of the review that depend on more than one card. */
 function drawShared(): void {
   drawUnknownParts()
   drawEffects()

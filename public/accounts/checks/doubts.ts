@@ -1,4 +1,4 @@
-// Calls whose date or week ending cannot be true, and what they should read.
+// Finds calls whose date or week ending can't be true, and draws a row for each, with the dates that were probably meant.
 import type { Row } from '../../data/index.ts'
 import { rnVisitDateCheck, type VisitDateVerdict } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'

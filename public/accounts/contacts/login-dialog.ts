@@ -1,4 +1,4 @@
-// A login for somebody at the store: made, asked for where the distributor has to agree, or given a new password.
+// The dialog for the login of somebody at the store. It makes the login, requests it where the distributor has to agree, or sets a new password.
 import { boxOf, client, tell, typedIn, withDialogOff, type Tone } from '../../page/index.ts'
 import {
   callAdmin,

@@ -1,4 +1,4 @@
-// What is done to a single machine on its own line.
+// Saves what people do on the line of a single machine, such as typing its serial number or marking it as returned.
 import { saveRows, sayValueNow, TYPE_AGAIN, type SayValue } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'

@@ -51,7 +51,7 @@ export async function offerPlaces(id: string, { owned = false } = {}): Promise<v
 }
 
 interface Origin {
-  /** The location whose stock a machine leaves. */
+  /** The location whose stock a machine leaves; null if it comes from no stock. */
   from: string | null
   isOwned: boolean
 }

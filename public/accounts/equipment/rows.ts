@@ -1,4 +1,4 @@
-// The rows of the card's tables: machines on loan, with the one for a new machine, and those that the shop owns.
+// The rows of the two tables on the Equipment card: machines on loan, with a row to add a new one, and machines that the shop owns.
 import { money, rnReturnHere, rnToday, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'

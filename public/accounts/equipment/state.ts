@@ -29,7 +29,7 @@ export const equipment = {
   EQUIP_ADDING: false,
   /** The machine whose line asks for the day on which it came back. */
   EQUIP_RETURNING: null as string | null,
-  /** Where the last machine came from: the next one likely does, too. */
+  /** The place that was chosen last when a machine went out. It is proposed for the next machine, which likely comes from there, too. */
   EQUIP_FROM_LAST: '',
 }
 

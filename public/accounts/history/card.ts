@@ -26,7 +26,7 @@ const documents =
   'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
 const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
-/** While a call is open, saved or only typed on this device, the button Start says Resume, and a second one starts another call. */
+/** While a call is open, saved or only typed on this device, the button Start says Resume, and a second button starts another call. */
 function sayOpenVisit(account: string, saved = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
@@ -102,7 +102,7 @@ async function vhMore(): Promise<boolean> {
     40,
   )) {
     const { data, error } = await rnFetchAll(() => client.from('rn_visit_lines').select(lines).in('visit_id', some))
-    // Another account was opened, or this one once more.
+    // Another account was opened meanwhile, or this one once more, which begins with lists of its own. So the answer is dropped.
     if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
     for (const visit of some)

@@ -1,4 +1,4 @@
-// The calls as rows, and what was counted, ordered and lost on each.
+// Draws the table of a store's past calls, with what was counted, ordered and lost on each.
 import type { Row } from '../../data/index.ts'
 import { money, rnCompleted, rnKindLabel, rnReturnHere, rnVoid, usDate, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
@@ -54,7 +54,7 @@ interface Sums {
   lost: number
 }
 
-/** Returns are added up apart from what was ordered. */
+/** The sums of a call's lines. What the store has returned is added up apart from what it got. */
 const sumsOf = (lines: Line[]): Sums => ({
   counted: lines.filter(({ counted }) => counted !== null).length,
   units: lines.reduce((sum, line) => sum + Math.max(0, deliveredQty(line)), 0),

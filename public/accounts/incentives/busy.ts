@@ -1,4 +1,5 @@
-// While the card is read or saved, locks what a commission report has put on it, because all of that is removed afterwards.
+// While the Incentives card is read or saved, locks the questions that a commission report has put on it. They are removed afterwards, and an answer
+// that somebody gives meanwhile would be lost.
 
 let running = 0
 let last: Promise<unknown> = Promise.resolve()

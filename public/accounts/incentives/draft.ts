@@ -1,4 +1,4 @@
-// What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. It is never saved by itself.
+// What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. Only a press of "Save counts" saves it.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
 import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
@@ -132,7 +132,7 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
  */
 export function restore(typed: ReadonlyMap<string, string>): void {
   const draft = draftHere()
-  // Without a grid there is nowhere to put it, so it waits until there is one.
+  // Without a grid there are no boxes for the draft, so it waits until there is one.
   if (!draft || faceOf() === 'build') return
   restoreReport(draft)
   const n = unsavedKeys().filter(key => !typed.has(key)).length

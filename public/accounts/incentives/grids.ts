@@ -18,11 +18,11 @@ import {
 } from './state.ts'
 import { allocated, unallocated, type Totals } from './totals.ts'
 
-/** A dash without a count, `$0.00` for a count that earns nothing. */
+/** What a count earns, as text: a dash where nothing was counted, `$0.00` for a count that earns nothing. */
 export const earned = (count: number, amount: number): string => (count ? money(amount) : '—')
 export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
 
-/** Whether the grid has columns for cash and for card: only where this group gets some of each. */
+/** Whether the grid shows each person's cash and card money in columns of their own: only if this group is paid in both ways. */
 function isSplit(group: Counted): boolean {
   const saved = spiff.LINES.filter(line => line.staff_group === group && line.column_id)
   const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]

@@ -1,4 +1,4 @@
-// The headings of the grids' columns, and the order of the columns.
+// The headings of the columns on the incentive grids, and the order of these columns.
 import { page } from '../state.ts'
 import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'

@@ -1,4 +1,4 @@
-// Reads an account's grid and one week of it, and puts together what the card shows.
+// Reads an account's incentive grid and one week of its payouts, and puts together what the Incentives card shows.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
 import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../session/index.ts'
@@ -80,7 +80,7 @@ const readWeek = ({ id }: Store, week: string) =>
   client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 async function read(store: Store) {
-  // Which week this is depends on the day on which the distributor's week ends.
+  // Without a date in the box, the present week is read. Which one that is depends on the day on which the distributor's weeks end.
   await distributorRules
   if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
   const box = boxOf('spiffWeek')
@@ -156,7 +156,7 @@ const isKnown = (account: string) =>
 export function compose(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
   if (!isKnown(account)) {
-    // The grid can't be drawn yet. Only an error is shown already.
+    // The grid can't be drawn before the page knows the account's people and shelf, for instance. An error is shown at once.
     if (spiff.FAILED) void redraw('card')
     return
   }
@@ -183,7 +183,7 @@ function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
 const isUnsaved = ({ id }: Column) =>
   [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
 
-/** Decides which columns and people are on the grid; without any column, what a grid can be built from. */
+/** Decides which columns and people are on the grid. Without any column, it works out which columns a grid could have. */
 function layOut(account: string): void {
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
   const labelled = shelf.filter(({ line, product }) => product && line.service_label)

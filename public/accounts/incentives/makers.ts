@@ -1,4 +1,4 @@
-// Which car maker's program pays for a product's incentive.
+// Tells which car maker's program pays for a product's incentive.
 
 /** The maker that a product's OEM text stands for; "Spiff" without one. */
 export function oemBrand(text: string | null | undefined): string {

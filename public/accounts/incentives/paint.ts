@@ -1,4 +1,4 @@
-// Updates the card's figures while somebody types: the person's own row at once, the sums of the grid after a pause.
+// Updates the figures of the Incentives card while somebody types: the person's own row at once, the sums of the grid after a pause.
 import { money, toCents } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { earned, footOf, hasMoneyBeside, orDash, partsHint, peopleIn, reportNote } from './grids.ts'
@@ -8,7 +8,7 @@ import { allocated, potOf, totalsOf, type Pots, type Totals } from './totals.ts'
 /** The totals that each grid shows now. */
 export const painted = new Map<Counted, Totals>()
 
-/** Changes the text node itself: a new one would make every observer of the page look at the table. */
+/** Changes a cell's text in place. If the text node were replaced, each `MutationObserver` of the page would look through the table. */
 function setText(cell: Element | undefined, text: string): void {
   const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
   if (there && there.data !== text) there.data = text
@@ -34,7 +34,7 @@ function paintRows(group: Counted, person?: string): void {
       cells[1 + j * step]!.firstElementChild!.classList.toggle('nil', !row.counts[j])
       if (step > 1) setText(cells[2 + j * step], earned(row.counts[j]!, row.amounts[j]!))
     }
-    // This grid has columns for cash and for card.
+    // Further cells mean that the grid shows cash and card money in columns of their own.
     if (cells.length > 2 + now.columns.length * step) {
       setText(cells.at(-3), orDash(row.cash))
       setText(cells.at(-2), orDash(row.total - row.cash))

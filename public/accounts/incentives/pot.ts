@@ -1,4 +1,5 @@
-// The account's two pots: what its documents collected for its people against what they were paid. A document can be taken out of them.
+// Shows the account's two pots, for spiffs and for OEM money: what its documents have collected for its people, and what these were paid. A document
+// can be taken out of the pots.
 import { client, confirmChange, refusal, tell } from '../../page/index.ts'
 import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'

@@ -1,5 +1,5 @@
-// What an account's incentive grid could be built from: in each group a column for each service that pays an incentive, or one for each amount; and
-// the tokens. Which of the two was chosen is not stored: a column for a service names its product, and one for an amount doesn't.
+// Proposes the columns of an account's incentive grid: in each group a column for each service that pays an incentive, or one for each amount; and
+// columns for tokens. Whether services or amounts were chosen is not stored: a column for a service names its product, and one for an amount doesn't.
 import { money } from '../../session/index.ts'
 import type { Product, ShelfLine } from '../state.ts'
 import { oemBrand } from './makers.ts'

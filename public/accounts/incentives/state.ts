@@ -65,7 +65,7 @@ export interface ReportPay extends Pot {
   person: Payee
   group: Counted
 }
-/** What is chosen in a list, until its button is pressed. */
+/** The answer that is chosen in the list of a question about a report. It counts once the button beside the list is pressed. */
 interface Asked {
   choice?: string
 }
@@ -121,9 +121,9 @@ const noReading = () => ({
   /** The account's columns as they are stored; and those on the grid, in their order. */
   COLUMNS: [] as Column[],
   COLS: { advisor: [], technician: [] } as Record<Counted, Column[]>,
-  /** Headings of the columns whose part is no longer on the price list. */
+  /** Headings of the columns that the grid leaves out, because their part is no longer on the store's shelf. */
   HIDDEN: [] as string[],
-  /** What the grid could be built from, while there is none. */
+  /** The columns to choose from while the account has no grid; else null. */
   SEED: null as Proposal | null,
   PEOPLE: { advisor: [], technician: [], parts: [] } as Record<Group, Employee[]>,
   /** The distributor's token values, and the account's own. */

@@ -1,4 +1,4 @@
-// The card's arithmetic: what each person, each column and each pot comes to.
+// The arithmetic of the Incentives card: what each person, each column and each pot comes to.
 import { rnPot, sum, toCents } from '../../session/index.ts'
 import {
   countKey,

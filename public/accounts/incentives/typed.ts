@@ -1,4 +1,4 @@
-// Handles typing and presses on the card. The card itself listens, because its body may be redrawn at any time.
+// Handles typing and presses on the Incentives card. The card itself listens, because its body may be redrawn at any time.
 import { NO_ANSWER, saveRows, tellsOutcome } from '../../data/index.ts'
 import { client, refusal, wireGridKeys } from '../../page/index.ts'
 import { $, rnConfirm, rnSay } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// Turns a week's saved lines into the texts of the boxes, and writes the notes above the grids.
+// Turns a week's saved payouts into the texts of the boxes on the Incentives card, and writes the notes above its grids.
 import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
@@ -132,7 +132,7 @@ const turnedInWords = (): string =>
     ? `This week is turned in. Bank payouts stay in it; cash that you count from now on is claimed with the week ending ${usDay(spiff.CLAIM_WEEK)}.`
     : ''
 
-/** What the week note says, a paragraph each. */
+/** The notes above the grids about the week on screen, each a paragraph of its own. */
 export function weekNotes(): (Markup | string)[] {
   // The card itself says why the account could not be read.
   if (spiff.FAILED) return []

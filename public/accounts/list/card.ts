@@ -145,7 +145,7 @@ function press(button: HTMLButtonElement): void {
   drawRows()
 }
 
-/** A press anywhere on a row opens its account; with a key held down the name is a link like any other. */
+/** A press anywhere on a row opens its account. With Ctrl, Command or Shift, the browser follows the name as a link, into a new tab for instance. */
 function pressRow(event: MouseEvent, row: HTMLElement): void {
   const link = (event.target as Element).closest('a')
   if (link?.closest('.resume') || (link && (event.ctrlKey || event.metaKey || event.shiftKey))) return

@@ -1,4 +1,4 @@
-// How often a store is called on, told from the dates of its calls.
+// Estimates from the dates of a store's calls how often it is called on.
 
 const steps = [1, 2, 3, 4, 6, 8, 12]
 /** Visits fewer than so many days apart count as one call: the later one is its delivery. */

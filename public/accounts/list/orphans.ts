@@ -1,4 +1,4 @@
-// Accounts that were never given a territory. An admin moves them to the one in view.
+// Lists accounts that were never given a territory. An admin can move them to the territory in view.
 import { client } from '../../page/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { loadAll } from '../load.ts'

@@ -1,4 +1,4 @@
-// One store's row.
+// Draws a store's row in the list of accounts.
 import { rnInternalLabel } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isOverdue, type Store } from './stores.ts'

@@ -1,4 +1,4 @@
-// A store's advisors, technicians and parts people.
+// The People card of an account's record, with the store's advisors, technicians and parts people.
 import { usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'

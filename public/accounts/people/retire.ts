@@ -49,7 +49,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
 /** Forgets one of the names that reports use for a person. The next report with that name asks again whom it means. */
 export async function forgetAlias(id: string, place: number): Promise<void> {
   const name = savedRow(id)?.dms_aliases?.[place]
-  // Read again, so that names which others have added stay.
+  // The names are read again, so that those which others have added stay.
   const { data, error } = await table().select('dms_aliases').eq('id', id).maybeSingle()
   if (error) return rnSay('Not forgotten', error.message)
   const known = { dms_aliases: data?.dms_aliases ?? [] }

@@ -73,7 +73,7 @@ export const liveOf = (people: Person[]): Written[] =>
 
 const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
-/** Whether this column is blank, and a payout needs it. Email and phone may stay blank. */
+/** Whether a payout needs this column, and it is blank. Email, phone and date of birth may stay blank, and a blank name stops the save anyway. */
 export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 

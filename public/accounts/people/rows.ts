@@ -39,7 +39,7 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
   return null
 }
 
-/** Retires those removed people who were ever paid. Their row stays, because it names the account that the money went to. */
+/** Retires those removed people who were ever paid. Their row stays, because it names the payout account that the money went to. */
 async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
   const payouts = await forIds(ids, some =>

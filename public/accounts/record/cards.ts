@@ -20,7 +20,7 @@ export interface Step {
 export interface RecordCard<State = unknown> {
   /** The id of the element that the card fills. While somebody is in there, it isn't drawn again. */
   at?: string
-  /** Reads what the page doesn't hold yet. The record opens after a moment even without it, and `refill` shows what comes late. */
+  /** Reads what the card shows and the page doesn't know yet. The record waits for that only a moment, and `refill` shows what comes later. */
   read?(account: Account): Promise<unknown>
   /** After a save, reads again what `read` has read. Resolves to true if others have changed any of it. */
   readAgain?(account: Account): Promise<boolean>
@@ -29,8 +29,8 @@ export interface RecordCard<State = unknown> {
   /** All that a save of the card would write, as plain records. Two equal states mean that nothing has changed. */
   state?(): State
   /**
-   * What is typed on the card but saved by itself, not with the record. `done` resolves when such a save has ended; `isTyped` is only certain then.
-   * `drop` discards the rest, after the person has agreed.
+   * What is typed on the card, but saved apart from the record. `done` resolves when a save of it has ended. Only then can `isTyped` tell whether
+   * anything is still unsaved. `drop` discards that, after the person has agreed.
    */
   sideEdits?: { done(): Promise<unknown>; isTyped(): boolean; drop(): void }
   /**

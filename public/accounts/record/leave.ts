@@ -1,4 +1,4 @@
-// Every way out of a record asks before unsaved work is lost.
+// Asks before unsaved work is lost, whichever way somebody leaves a record.
 import { guardUnsavedWork, linkAway } from '../../page/index.ts'
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
 import { $, rnBackLayerLeft } from '../../theme/index.ts'

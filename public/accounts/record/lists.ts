@@ -35,7 +35,7 @@ export async function saveList<L extends List>(
   known: Line[],
   along: (line: Line) => Partial<Row<L>> = () => ({}),
 ): Promise<{ rows: Row<L>[] } | { why: string }> {
-  // To the compiler both lists are contacts: they share the columns that are used here.
+  // To the compiler people are contacts, too: the two tables share the columns that are used here.
   const one = list as 'rn_account_contacts'
   const table = () => client.from(one)
   const reading = await rnFetchAll(() => table().select('*').eq('account_id', account_id), ['sort', 'id'])

@@ -15,7 +15,7 @@ import { rnPaintSaves, saveState, sayOfSave, shownMessage } from './save.ts'
  */
 const maxWait = { list: 1500, nothing: 200 }
 
-/** Addresses that lead to one of the cards. */
+/** The card that an address leads to, by what the address ends in. */
 const anchors: Record<string, string> = {
   '#shelf': 'cardShelf',
   '#incentives': 'cardSpiff',

@@ -155,7 +155,7 @@ export function wireSave(): void {
     })
     button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
-  // Runs after the page's own handlers have changed the state, and only after a pause in typing: it compares the whole record.
+  // `saveState` runs after the page's own handlers have changed the cards, and only after a pause in typing, because it compares the whole record.
   let waiting: number | undefined
   // `pointerup`, because a dragged line is drawn again and then makes no click.
   for (const type of ['input', 'change', 'click', 'pointerup']) {

@@ -1,4 +1,4 @@
-// Everything that belongs to an account: counted before it is deleted.
+// Counts what belongs to an account, before somebody retires or deletes the account.
 import { isLive } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
@@ -62,7 +62,7 @@ const tableNames: Record<string, string> = {
   rn_shop_cpro: 'repair-order count',
 }
 
-/** A table is listed by its name, unless that says nothing to anybody. */
+/** A table's name as words for a message. Only a name that would say nothing to anybody is replaced. */
 export const tableWords = (table: string): string =>
   table === 'rn_shop_cpro' ? 'repair-order counts' : table.replace('rn_', '').replaceAll('_', ' ')
 

@@ -1,4 +1,4 @@
-// Whether an account is only a copy of another one, in words. It is, if the other one has all of its calls.
+// Says whether an account is proven to be only a copy of another one. It is, if the other account has all of its calls.
 import { counted } from '../../theme/index.ts'
 
 /**

@@ -7,7 +7,7 @@ import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { attachedTo, openThings } from './attached.ts'
 
-/** Back to the list, which says what was done. */
+/** Goes back to the list, and has it say what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
   dropSnapshot()
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)

@@ -20,7 +20,10 @@ interface Book {
 const waiting = { drop: 0, books: [] as Book[] }
 let drops = 0
 
-/** Keeps a workbook's calls for the save. They replace those of other workbooks of that year, unless `isBeside`. */
+/**
+ * Keeps a workbook's calls for the save. They replace those of other workbooks of that year. With `isBeside`, they replace only those of a workbook
+ * with the same file name.
+ */
 export function holdVisits(book: Book, isBeside: boolean): void {
   const others = waiting.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
   const books = [...others, book].sort((a, b) => b.year - a.year)

@@ -69,7 +69,7 @@ function fillBox(column: string, value: string): void {
   const box = controlOf('f_', column)
   if (column === 'terms') choose(box, value, `${value} (as imported)`)
   else box.value = value
-  // A headcount from the card no longer follows the people listed below.
+  // A box for a headcount shows how many people are listed below. Once it has a number from the card, it keeps that.
   if (box.dataset.counts) box.dataset.counts = 'no'
 }
 
@@ -182,7 +182,7 @@ async function readCompared(account: string): Promise<string | false | undefined
 let held: Kept[] = []
 let moved: CardImport['moved'] = []
 
-/** The last workbook. If only its calls were taken, the rest can still be chosen. */
+/** The last workbook. If only its calls were taken, a button reads it again for its prices, shelf and people. */
 let lastFile: File
 
 let lastReading = 0

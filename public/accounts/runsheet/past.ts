@@ -1,4 +1,4 @@
-// Whether a workbook is so old that its prices, shelf and people would replace newer ones.
+// Tells whether a workbook is so old that its prices, shelf and people would replace newer ones.
 import { rnToday } from '../../session/index.ts'
 import type { Age } from '../../workbook-reader/runsheet/identity.ts'
 import { page } from '../state.ts'

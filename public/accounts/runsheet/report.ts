@@ -1,4 +1,4 @@
-// What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
+// The message about a workbook that was dropped on an open account: what was read from it, and what somebody should look at before the save.
 import { norm, unreadWords, usDate } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { isTemplateText, type Card } from '../../workbook-reader/runsheet/card.ts'

@@ -28,7 +28,7 @@ const mergedLine = (line: Line, given: CardLine): Line => ({
 
 /**
  * The shelf after an import. `lines`: the shelf on file, or as somebody is editing it. Lines that were typed by hand stay as they are. Others are
- * removed if the workbook doesn't list them, unless a part of it can't be read (`isCut`): they may be there.
+ * removed if the workbook doesn't list them. If a part of it can't be read (`isCut`), they stay, because they may be listed there.
  */
 export function mergeShelf(lines: Line[], listed: CardLine[], isCut = false): Line[] {
   const before = new Map(lines.map(line => [keyOf(line.part_no), line]))
@@ -58,7 +58,7 @@ export function partsGone(before: Line[], after: Line[]): string[] {
 }
 
 export interface ShelfImport {
-  /** Parts that came off. */
+  /** Parts that the import has taken off the shelf. */
   gone: string[]
   /** Parts whose incentives stay as they were, because this login can't change them without approval. */
   held: string[]

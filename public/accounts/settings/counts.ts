@@ -35,7 +35,7 @@ export function renderCountHints(): void {
   }
 }
 
-/** A box that is emptied shows again how many people are listed. */
+/** Called after somebody has typed in a box. One that was emptied shows again how many people are on the People card. */
 function countTouched(box: HTMLInputElement): void {
   box.dataset.counts = box.value.trim() ? 'no' : 'yes'
   syncCounts()

@@ -64,7 +64,7 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
 
 const billColumns = FIELDS.filter(one => one.group === 'bill').map(({ column }) => column)
 
-/** Shows or hides the billing address. While all of that is blank, the store itself is billed: there is no flag for it. */
+/** Shows or hides the boxes of the billing address. A press that hides them also empties them: while all are blank, the store itself is billed. */
 function showBill(prefix: Prefix, on: boolean, pressed = false): void {
   $(`${prefix}billOn`).hidden = !on
   $(`${prefix}billOff`).hidden = on

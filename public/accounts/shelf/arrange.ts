@@ -1,5 +1,5 @@
-// The order of the lines is the order in which the rep walks along the store's shelf. Sorting and dragging change it, and the record's Save stores
-// it.
+// Sorts the lines of the shelf, and moves a line that is dragged. They are in the order in which the rep walks along the store's shelf. The record's
+// Save stores it.
 import { trackDrag, type Point } from '../../page/index.ts'
 import { $, scrollersOf } from '../../theme/index.ts'
 import { renumber, shelf, type Line } from './lines.ts'

@@ -1,4 +1,4 @@
-// The figures of the open account's lines, with the rate and markup that the settings form shows, saved or not.
+// Works out costs and prices on the open account's shelf, with the labor rate and markup that the settings form shows, saved or not.
 import { rnPct } from '../settings/fields.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'

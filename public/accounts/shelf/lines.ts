@@ -80,7 +80,7 @@ export function resolveProduct(part: string | null | undefined): Product | null 
   return product
 }
 
-/** The same key for every spelling of a product. Where only leading zeros tell two products apart, their keys differ. */
+/** A key that is the same for every spelling of a part number. If only leading zeros tell two products apart, their keys differ, too. */
 export const keyOf = (part: string | null | undefined): string =>
   exactPart(resolveProduct(part)?.part_no) || normPart(part)
 

@@ -21,7 +21,7 @@ function setProperties(box: HTMLInputElement, values: Partial<HTMLInputElement>)
     if (box[key as keyof HTMLInputElement] !== value) assign(box, { [key]: value })
 }
 
-/** Repaints the part numbers of the typed lines, and of others that have become duplicates by that, or are none any more. */
+/** Repaints the part numbers of the lines in `typed`, and of other lines if the typing has made them duplicates, or has ended that. */
 function paintFlags(typed: Set<number>): void {
   const twice = shelfDupes()
   for (const [i, line] of shelf.SHELF.entries()) {

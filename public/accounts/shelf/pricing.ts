@@ -5,7 +5,7 @@ import type { Line } from './lines.ts'
 
 type Figure = number | string | null | undefined
 
-/** A figure as typed or stored; null where there is none. */
+/** The number in a figure that was typed or is stored; null without one. */
 export function num(figure: Figure): number | null {
   const number = typeof figure === 'string' && !figure.trim() ? NaN : Number(figure ?? NaN)
   return Number.isFinite(number) ? number : null
@@ -124,7 +124,7 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 export const pmoney = (figure: number | null): string =>
   figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
-/** A figure as text, but blank for 0: for boxes in which both mean the same. */
+/** A figure as text, but blank for 0: for boxes in which a blank and 0 mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
 /** A calculated figure as text, but blank for 0: for boxes that show it in grey or read-only. */
 export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')

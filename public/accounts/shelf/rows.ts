@@ -1,4 +1,4 @@
-// The shelf as a grid, in two views: what is stocked and how many of it, and what each service costs and earns.
+// The shelf as a grid, in two views: the parts with their stock levels, and what each service costs and earns.
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { calculatedText, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
@@ -19,7 +19,7 @@ interface Box {
   text?: boolean
 }
 
-/** `step`: 1 for boxes that take whole numbers only. */
+/** The box for a figure or text of line `i`. `step` is 1 for boxes that take whole numbers only. */
 function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: Box): Markup {
   const line = shelf.SHELF[i]!
   const mark = markOf(line, key)

@@ -40,7 +40,10 @@ type Stored = Map<string, ShelfLine>
 
 const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
 
-/** Runs for every line after each keystroke, so the figures are set one by one: `Object.fromEntries` would take most of the time. */
+/**
+ * A line as a save would write it. This runs for every line after each keystroke, so the figures are set one by one: `Object.fromEntries` would take
+ * most of the time.
+ */
 export function lineToSave(line: Line & { id: string }, place: number): LineToSave {
   const stand = {
     id: line.id,
@@ -343,7 +346,7 @@ async function write(
   return { note: requestNote(plan.ask.length, plan.withdraw.length) }
 }
 
-/** `redraw` shows lines that somebody else has added to the shelf. */
+/** Saves the shelf. `redraw` is called if somebody else has added lines to it, so that they show. */
 export async function saveShelf(
   account: Account,
   now: LineToSave[],

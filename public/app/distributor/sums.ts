@@ -1,4 +1,4 @@
-// The database's counts, added up by territory.
+// Adds up the database's counts by territory, and puts them into words for the tiles of the distributor's Home.
 import { money } from '../../session/index.ts'
 import { counted, type Markup } from '../../theme/index.ts'
 import {

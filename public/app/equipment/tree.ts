@@ -1,4 +1,4 @@
-// What is out on site: territories, their stores, and the machines there.
+// The tree of machines on loan: territories, their stores, and the machines there.
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'

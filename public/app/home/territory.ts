@@ -1,4 +1,4 @@
-// The Home of one territory: the calls of today, and a tile for each page with a figure from there.
+// The Home of one territory: the calls of today, and below them a tile for each page, which shows a figure from that page.
 import { isLive } from '../../data/index.ts'
 import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'

@@ -1,4 +1,4 @@
-// What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
+// The forms for what the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
 import { client, fillAsOne, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, usDayAt } from '../../session/index.ts'

@@ -59,8 +59,8 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  // `mayHidePassword` asks only whether the person has noted the new password that shows. After that, Escape and Back press Cancel, which asks about
-  // unsaved typing.
+  // Escape and Back press Cancel, which asks about unsaved typing. Before that, `mayHidePassword` asks whether a new password that still shows was
+  // noted.
   openModal('mUser', person ? undefined : boxOf('u_name'), mayHidePassword)
 }
 
@@ -112,7 +112,7 @@ async function offerPassword({ id }: Person): Promise<void> {
   if (page.LOGIN?.id === id) for (const one of offered) $(one).hidden = data === false
 }
 
-/** Adds the stores that a store login reaches through a group. */
+/** Shows in the dialog which other stores the login reaches through groups. */
 async function addOverseen(person: Person): Promise<void> {
   const above = $('u_who').lastElementChild!
   const groups = await readOverseen({ p_person: person.id })

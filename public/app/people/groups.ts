@@ -1,4 +1,4 @@
-// A login for several stores reaches them through a group that holds them all.
+// Finds the group for a new store login: a login reaches several stores only through a group that holds them all.
 import type { Store } from '../state.ts'
 
 export interface Group {

@@ -1,4 +1,4 @@
-// What this page asks of the function that issues and changes logins.
+// Creates, changes and deletes logins through the login service, which is a function on the server.
 import { client } from '../../page/index.ts'
 import {
   callAdmin,

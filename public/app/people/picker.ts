@@ -45,7 +45,8 @@ async function readGroups(): Promise<void> {
   groups = []
   const { data, error } = await rnFetchAll(() => client.from('account_groups').select('id, name, parent_group_id'))
   groups = error ? null : data
-  // While somebody is typing the name of a new group, no other group's name is on the screen, so nothing has to be redrawn.
+  // Shows the names of the groups beside the ticked stores. While somebody types the name of a new group, none of these stores is in one, so nothing
+  // is redrawn.
   if (document.activeElement?.id !== 'u_gname') drawPicked()
 }
 
@@ -169,7 +170,7 @@ export const groupAsked = ({ reuse, add }: Joining) => ({
   group_stores: storesSeen({ needed: true, conflict: null, reuse, add }).map(({ id }) => id),
 })
 
-/** Called after the login was made. Answers a sentence about its group, for the message. */
+/** Called after the login was made. Notes that its stores are in the group now, and answers a sentence about the group, for the message. */
 export function joinedWords(
   { add }: Joining,
   { group_id, group_name, group_stores }: ReturnType<typeof groupAsked>,

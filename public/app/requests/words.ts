@@ -199,7 +199,7 @@ export function outcome(request: Request, person: Person): string[] {
 
 export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 
-/** A request in a sentence that says what was just done to it. */
+/** Names a request in the message about what was just done to it: "time off 09/05 for Ann". */
 export function requestInWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
   /** The words for what holds after an approval, or after one was taken back. */

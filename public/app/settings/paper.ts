@@ -1,4 +1,5 @@
-// The forms for the distributor's letterhead, the OEM case rule, the price list for machines, and the day on which the week ends.
+// The forms for the distributor's letterhead, the rule by which OEM cases are suggested, the price list for machines, and the day on which the week
+// ends.
 import type { Row } from '../../data/index.ts'
 import { allowSave, client, fill, mayFill, newest, onSubmit, readForm, tell, whenRead } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'

@@ -35,7 +35,7 @@ function readSettings() {
   ])
 }
 
-/** Whether it was ever decided if reps pull their own loads. Until then they do so where there is no warehouse. */
+/** Whether the distributor has ever decided if reps pull their own loads. As long as it hasn't, they do so if there is no warehouse. */
 let isPullingDecided = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {

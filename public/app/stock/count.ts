@@ -1,4 +1,4 @@
-// The inventory count that a distributor admin opens for the vans of some or all territories.
+// The dialog in which a distributor admin opens and closes inventory counts, by territory. Reps can count their vans only while one is open.
 import { isLive, saveRows } from '../../data/index.ts'
 import { client, newest, refusal, tell, withDialogOff } from '../../page/index.ts'
 import { closeModal, openModal, rnIsAdmin } from '../../session/index.ts'

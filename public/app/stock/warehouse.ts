@@ -1,4 +1,4 @@
-// The warehouse that every load comes from.
+// The card “Warehouse”: says how many parts lie in the distributor's warehouse, or lets an admin create one.
 import { boxOf, client, onSubmit, tell, typedIn, withButtonOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -117,7 +117,7 @@ async function saveDelivery({ id: territory_id, distributor_id }: Territory): Pr
   return null
 }
 
-/** Each step writes only what differs, so a second press goes on where the first one stopped. */
+/** Saves what the dialog shows, step by step. Each step writes only what differs, so a second press goes on where the first one stopped. */
 async function write(territory: Territory, name: string): Promise<string | null> {
   return (
     (await rename(territory, name)) ??

@@ -17,7 +17,7 @@ function openNew(): void {
   openModal('mNewTerr', boxOf('ntName'))
 }
 
-/** Answers what the new territory came with, or the error that kept it from being made. */
+/** Creates the territory, its van and its throw-away accounts. Answers a note about these accounts, or the error if there is no new territory. */
 async function makeTerritory(name: string): Promise<{ error: string } | { error: null; note: string }> {
   const distributor_id = page.ME!.distributor_id!
   // oxlint-disable-next-line fieldhand/one-way -- creates a territory

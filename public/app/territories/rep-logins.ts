@@ -41,7 +41,10 @@ function showTempPassword(who: string, password: string, note = ''): void {
   $('nuResult').scrollIntoView({ block: 'nearest' })
 }
 
-/** Asks before saving the territory closes the dialog, if a login is typed but not created yet, or a new password is shown. */
+/**
+ * Called before the territory is saved, because its dialog closes then. Asks first if a new login was typed and not created, or if a new password
+ * still shows. Answers whether to go on.
+ */
 export async function mayLeaveLogin(): Promise<boolean> {
   if (!$('nuResult').hidden) return askPasswordNoted()
   if (!hasUnsavedInput('nuForm')) return true

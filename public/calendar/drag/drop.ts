@@ -73,7 +73,8 @@ async function dropCall(call: Call, day: string, position: number): Promise<void
 
 /**
  * Puts a single call on a day, outside of the store's series. A call that was taken off this day comes back instead, and still counts as its
- * occurrence of the series. If a visit has made that call since the page was read, it is planned again here, and the next load marks it as made.
+ * occurrence of the series. If a visit has made that call since the page was read, it is planned again here, and marked as made when the plan is next
+ * read.
  */
 async function placeOnce(
   { id: account_id, distributor_id, name }: Account,
@@ -150,7 +151,7 @@ export const drop = (source: Source, day: string, position: number): Promise<voi
     }
   })
 
-/** Takes one occurrence off its day. The row stays, so that the series does not bring it back. */
+/** Takes a planned call off its day. Its row stays, marked as skipped, so that the series doesn't put the call there again. */
 export const skipCall = (id: string): Promise<void> =>
   inTurn(async () => {
     const call = callWith(id)

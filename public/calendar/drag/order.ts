@@ -1,4 +1,4 @@
-// The order in which a day's calls are driven. The database refuses no order, so a new one is drawn at once and saved afterwards.
+// Saves the order in which a day's calls are driven. A new order is drawn before it is saved, because the database never refuses one.
 import { client } from '../../page/index.ts'
 import { routeOf } from '../grid/route.ts'
 import { loadAll } from '../load.ts'

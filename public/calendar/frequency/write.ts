@@ -1,4 +1,4 @@
-// Saves how often a store is called, and changes its planned calls to match. Calls that are missing then are added by the next load.
+// Saves how often a store is called, and changes its planned calls to match. Calls that are still missing are added when the plan is next read.
 import { refusal } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { CHANGED_WORDS } from '../change.ts'
@@ -8,8 +8,8 @@ import type { Call } from '../series/plan-changes.ts'
 import { page } from '../state.ts'
 
 /**
- * The new frequency runs from `pressed`, the call on whose card it was chosen, or else from the day that the series has. Answers why it was not
- * saved; null when it was.
+ * Saves a store's call frequency; `weeks` null takes it away. The new frequency runs from `pressed`, the call on whose card it was chosen, or else
+ * from the day that the series has. Answers why it was not saved; null when it was.
  */
 export async function writeFrequency(account: string, weeks: number | null, pressed?: Call): Promise<string | null> {
   const own = callsOf(account)

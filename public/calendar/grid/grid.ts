@@ -1,4 +1,4 @@
-// A territory's days with their calls.
+// Draws the days of a territory's calendar, with their calls.
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { sayDrawn } from '../message.ts'

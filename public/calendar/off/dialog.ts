@@ -47,7 +47,7 @@ const openRequests = ({ from_date, to_date }: Days) =>
     .gte('to_date', from_date)
     .order('from_date')
 
-/** Answers why the request was not sent; null when it was. */
+/** Sends the request for time off. Answers null, or why it was not sent. */
 async function sendRequest(days: Days): Promise<string | null> {
   const before = await openRequests(days)
   if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT

@@ -40,7 +40,7 @@ function offStrip(request: TimeOff): Markup {
   return html`<p class="strip off ${status}" title="${hint}">${words}${requested_by !== page.ME?.id && " (rep's)"}</p>`
 }
 
-/** Requests whose approval was taken back are left out: they say nothing about the day. */
+/** The marks on a day for the time off that people have asked for. Requests whose approval was taken back have none. */
 export const offStrips = (day: string): Markup[] =>
   page.TIMEOFF.filter(coversDay(day))
     .filter(({ status }) => status !== 'revoked')

@@ -1,4 +1,4 @@
-// The days of every territory at once: the notices on their calendars, and who is away.
+// Draws the days of the calendar of all territories: the notices, and who is away.
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { drawDays } from '../grid/days.ts'

@@ -46,6 +46,6 @@ export function beginOrg(): void {
 export async function loadOrg(territories: Territory[]): Promise<void> {
   page.ORG_TERRS = territories
   await load()
-  // The button for a new notice works only now. Before the load, the page didn't know whose calendars a notice can be for.
+  // The button for a new notice was disabled until now, because the page didn't know yet for which territories this person can write notices.
   $<HTMLButtonElement>('noticeBtn').disabled = false
 }

@@ -17,7 +17,7 @@ export const newCall = (day: string): Planned => ({
 
 /**
  * The store's calls, together with calls of its series that are due by `day`, but too far ahead to have a row yet. If the series then moves to a
- * later day, the next load adds only calls from that day on, and these would be missing.
+ * later day, calls are added only from that day on, and these would be missing.
  */
 export function withUnwritten(day: string, own: Planned[], series: Series | undefined, today: string): Planned[] {
   const known = new Set(own.flatMap(({ planned_on, rule_date }) => [planned_on, rule_date]))
@@ -26,8 +26,8 @@ export function withUnwritten(day: string, own: Planned[], series: Series | unde
 }
 
 /**
- * Of the planned calls of a store's series, the one that is closest to `day`. When the store is dropped from the pool on that day, this call moves
- * there.
+ * Of the planned calls of a store's series, the one that is closest to `day`. When the store's card is dragged from the pool to that day, this call
+ * moves there.
  */
 export const closestTo = (day: string, own: Planned[], today: string): Planned | undefined =>
   own
@@ -75,7 +75,7 @@ export function shiftSeries(calls: Planned[], series: Series, call: Planned, day
 
   const isMoved = (one: Planned) => countsAsCall(one) && one.planned_on !== one.rule_date
   const staying = [
-    // The series no longer wants these calls: without a pin, the next load would delete them.
+    // Some of the calls that stay are no longer wanted by the series. They get a pin, or they would be deleted when the plan is next read.
     ...others.map(one =>
       one.status === 'planned' && one.rule_date && one.rule_date >= day ? { ...one, pinned: true } : one,
     ),

@@ -1,4 +1,4 @@
-// Which planned calls were made: those that a visit can be found for.
+// Finds out which planned calls were made: those that a visit can be found for.
 import type { Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { countsAsCall, type Call, type Plan } from './plan-changes.ts'

@@ -42,7 +42,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
   return changeSeries(account, series.call_frequency_weeks, day, calls)
 }
 
-/** Runs when a store was dropped from the pool: its series then runs from `day`, and its closest planned call moves there. */
+/** Runs when a store's card was dragged from the pool to a day: the store's series then runs from `day`, and its closest planned call moves there. */
 export function putSeries(account: string, day: string): Promise<Answer> {
   const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())
   return moveSeries(account, day, closestTo(day, own, rnToday()) ?? newCall(day), own)

@@ -4,7 +4,7 @@ import { rnAddDays } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { expectedDates, isAnchored, type Series } from './dates.ts'
 
-/** How far ahead calls are written. */
+/** For how many weeks ahead the calls of a series are put on the plan. */
 const HORIZON_WEEKS = 12
 
 /**

@@ -1,4 +1,4 @@
-// Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done at the next load.
+// Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done when the plan is next read.
 import { batches, isLive, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
@@ -20,7 +20,7 @@ const anchorSeries = (account: string, day: string) =>
     .gt('call_frequency_weeks', 0)
     .select()
 
-/** A frequency that was set without a day to start from runs from the store's first call. */
+/** Gives a first day to each series that has a frequency, but no day to run from: the day of the store's first planned call. */
 async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>): Promise<void> {
   for (const seed of seedsOf({ accounts, settings, calls: plan })) {
     const { account_id, planned_on } = seed

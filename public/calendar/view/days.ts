@@ -8,7 +8,7 @@ type Span = (typeof SPANS)[number]
 
 export interface View {
   SPAN: Span
-  /** The day shown, or one in the first week or the month that shows. */
+  /** The day that is shown. In a view of weeks or of a month: a day in its first week, or in the month. */
   FOCUS: string
   SHOW_WEEKEND: boolean
 }
@@ -60,7 +60,7 @@ export const dayMin = ({ SPAN }: View): number => heights[SPAN]
 export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
   SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 
-/** The day to focus on after a press on an arrow. Weeks move one at a time, however many are shown. */
+/** The new `FOCUS` after a press on one of the two arrows. A view of several weeks moves by a single week, too. */
 export function nextFocus({ SPAN, FOCUS }: View, direction: 1 | -1): string {
   if (SPAN === 'month') return monthStart(FOCUS, direction)
   return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)

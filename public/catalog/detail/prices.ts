@@ -7,7 +7,7 @@ import { page, type PriceList, type Product } from '../state.ts'
 const money = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
 const ownSpiffHint = 'spiff — this sheet carries its own'
 
-/** Whether this person can see the prices on a list. Reps see none of those that their territory doesn't carry. */
+/** Whether this person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
 const isCarried = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 

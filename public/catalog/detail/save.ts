@@ -107,7 +107,7 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
     known && 'qty' in changesOf(now, known)
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
       : known
-  // An earlier save without an answer may have added rows that this page has never read.
+  // All rows of the kit that may be on file: a save that got no answer may have added some that this page has never read.
   const all = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
   const gone = [...all].filter(id => !kit.some(row => row.id === id))
   const rows = [

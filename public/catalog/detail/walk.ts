@@ -56,7 +56,7 @@ async function saveAndNext(): Promise<boolean> {
   return false
 }
 
-/** Types what was meant for the product that shows now, up to the next Enter. */
+/** Types the held keys that are meant for the product on the screen: those before the next Enter. */
 function typeHeldKeys(): void {
   isDone = false
   if (!$('form').contains(document.activeElement)) {

@@ -1,4 +1,4 @@
-// The list's rows. Only those near the window are in the page.
+// The list's rows. Only those in sight, and some above and below them, are elements of the page.
 import { longList } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Product } from '../state.ts'

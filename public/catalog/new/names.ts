@@ -1,4 +1,4 @@
-// What may not be given twice: the names of price lists, and part numbers.
+// Finds out whether the name of a new price list, or the number of a new product, is taken already or too close to another one.
 import { exactPart, normPart, partKey } from '../../session/index.ts'
 import type { Product } from '../state.ts'
 
@@ -21,7 +21,7 @@ export const productMeantBy = <P extends Named>(products: P[], short: string): P
   products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ??
   takenBy(products, short)
 
-/** Two products of this catalogue that are told apart by leading zeros alone, if it has any. */
+/** Two products of this catalogue whose part numbers differ only in leading zeros; null if there are none. */
 export function anyTwins<P extends Named>(products: P[]): [P, P] | null {
   const seen = new Map<string, P>()
   for (const product of products) {

@@ -37,7 +37,7 @@ function seed(): string {
   return cash ? cash.toFixed(2) : ''
 }
 
-/** `whenFilled` is called after each box. A box that is in use is filled once the person has left it. */
+/** Fills the boxes of the cover, and calls `whenFilled` after each. A box that is in use is filled once the person has left it. */
 export function fillBoxes(whenFilled: () => void): void {
   const { SHEET, TSET } = page
   const values = {

@@ -1,4 +1,4 @@
-// The receipts under Misc, as they are on file and as somebody is typing them.
+// Compares the receipts under Misc on the screen with those on file, and merges the two.
 import type { Misc } from '../state.ts'
 
 /** What a receipt says, as one text to be compared. */
@@ -16,7 +16,7 @@ export function fieldsOf(words: string | undefined): Fields | null {
 
 export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
 
-/** What the receipts said when this page has read or saved them, by id. Only these may be deleted here. */
+/** What each receipt said when this page last read or saved it, by id. Only these receipts may be deleted here. */
 type Known = ReadonlyMap<string, string>
 
 const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)

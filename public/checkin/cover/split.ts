@@ -24,7 +24,10 @@ const whyElsewhere = ({ docGone, docNo }: Payment, isVoid: boolean): string => {
   return isVoid ? 'void' : 'not signed and submitted yet'
 }
 
-/** A document that was paid in part counts in `cash` and in `charge`, each with its part. A credit memo has nothing to pay, and lowers `charge`. */
+/**
+ * Splits the value of the documents into what was paid (`cash`) and what is still owed (`charge`). A document that was paid in part counts in both,
+ * each with its part. A credit memo has nothing to pay, and lowers `charge`.
+ */
 export function splitOf({
   allInv,
   done,

@@ -1,4 +1,4 @@
-// Equipment that went out on loan in the period.
+// The check-in sheet's card of machines that went out on loan in the period.
 import type { CheckinPeriod } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
@@ -7,7 +7,7 @@ import { noneWords, type Agreement, type Machine, type PeriodReading } from '../
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 
-/** The days of a period. They may be more or fewer than seven a week, if weeks began to end on another day in between. */
+/** How many days a period has. They may be more or fewer than seven for each week, if weeks began to end on another weekday in between. */
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 

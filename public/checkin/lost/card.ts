@@ -1,4 +1,4 @@
-// The calls that sold nothing, and why; and what would have been sold, had it been on the van.
+// The check-in sheet's card of calls that sold nothing, with the reasons, and of sales that were lost because the van did not have the part.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { money, totOf, usDate } from '../figures.ts'

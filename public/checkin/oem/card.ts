@@ -1,4 +1,4 @@
-// The slips for parts that the manufacturer bills, apart from the sales.
+// The check-in sheet's card of OEM slips: documents for parts that the manufacturer bills. They are listed apart from the sales.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { dateCell, docLink } from '../cells.ts'

@@ -1,5 +1,5 @@
-// The slips for parts that the manufacturer bills. The goods are worth what the store's price list said on the date of the slip. The incentive is
-// written on the slip's own lines.
+// Makes the rows of the OEM slips: documents for parts that the manufacturer bills. The goods are worth what the store's price list said on the date
+// of the slip. The incentive is written on the slip's own lines.
 import { slipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { totOf, usDate } from '../figures.ts'

@@ -1,4 +1,4 @@
-// The equipment that every territory lent out.
+// The card of machines that went out on loan in the period, with a row for each territory that has lent any.
 import { scopeWords } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf } from '../figures.ts'

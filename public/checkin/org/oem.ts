@@ -1,4 +1,4 @@
-// The manufacturers' slips of every territory that writes any.
+// The card of OEM slips of all territories, with a row for each territory that has ever had any.
 import { scopeWords } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { totalCells } from '../cells.ts'

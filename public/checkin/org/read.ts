@@ -17,7 +17,10 @@ let lastAccounts: Account[] | null = null
 
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
-/** The throw-away accounts with their kinds. For stores on a turned-in sheet it is the kind of that time, so that the sheet's sales stay the same. */
+/**
+ * The throw-away accounts with their kinds. A store on a turned-in sheet keeps the kind that it had when the sheet was turned in, so that the sheet's
+ * sales stay the same.
+ */
 function internalBy(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
   const then = [...kept.values()].flatMap(({ accounts }) => accounts)
   const onSheets = new Set(then.map(({ id }) => id))
@@ -58,7 +61,7 @@ function entriesOf(
   return [...page.TERRS, { id: null, name: 'No territory' }].map(entryOf)
 }
 
-/** Answers null if it isn't known which weeks are turned in. */
+/** Reads the check-in of all territories for a week. Answers null if it isn't known which weeks are turned in. */
 export async function readOrg(week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const distributor_id = page.ME!.distributor_id!

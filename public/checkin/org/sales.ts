@@ -62,7 +62,7 @@ function strayHtml(entries: OrgEntry[]): Markup | false {
 function aboutHtml(entries: OrgEntry[]): Markup {
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
   const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
-  // Only open sheets count here: what a turned-in sheet has left out may be signed by now.
+  // Uncompleted documents are counted on open sheets only: one that a turned-in sheet has left out may be completed by now.
   const open = totOf(
     entries.flatMap(({ d, R }) => (d.isKept ? [] : R)),
     'notCounted',

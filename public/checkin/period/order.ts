@@ -1,4 +1,5 @@
-// The order of a sheet's rows: by day, time and store. Many have the same time: without the store's name they would change places at each load.
+// The order of a sheet's rows: by day, time and store. Many have the same time, and without the store's name they would change places whenever the
+// sheet is read.
 import { rnToday } from '../../session/index.ts'
 
 /** Compares days or times, as text. */

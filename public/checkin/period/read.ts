@@ -1,4 +1,4 @@
-// Reads a period: one territory's, or everybody's at once.
+// Reads what happened in a check-in period: in one territory, or in all at once.
 import { isLive, type Client, type Row } from '../../data/index.ts'
 import {
   filedWithin,
@@ -53,7 +53,7 @@ const requestFor = (period: CheckinPeriod) => {
   return { p_from, p_to, p_since: sinceOf(period), p_end: period.end }
 }
 
-/** Keeps what counts in the weeks of the period, and notes on each row in which week. */
+/** Picks the rows that count in the weeks of the period, and notes on each of them in which week it counts. */
 function countedIn(period: CheckinPeriod, found: Found) {
   const [allInv, visits] = [inWeeks(period, found.allInv), inWeeks(period, found.visits)]
   const done = allInv.filter(rnCompleted)

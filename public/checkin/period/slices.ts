@@ -30,7 +30,7 @@ export function sliceWeek(d: Sold, week: string): Sold {
 
 const parts = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
 
-/** Puts slices together again, each row once. */
+/** Joins slices of a period's reading. A row that is in several of them is there once. */
 export const joined = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
   ...d,
   ...Object.fromEntries(parts.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]])),

@@ -1,4 +1,4 @@
-// What was sold, document by document, and the documents to print with the sheet.
+// The check-in sheet's card of sales, call by call, and the list of documents to print with the sheet.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { paidCell, soldTotals } from '../cells.ts'

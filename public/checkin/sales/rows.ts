@@ -25,7 +25,7 @@ export interface SalesRow extends Placed {
 
 export interface Sales {
   rows: SalesRow[]
-  /** The calls, and how many of them brought no paper and have no row. */
+  /** How many calls there were, and how many of them have no row. Documents without a call in this period count as a call, too. */
   called: number
   quiet: number
   /** The incentive paid to each store. That of the manufacturers is in `paidOem`, all other in `paidBy`. */
@@ -77,7 +77,7 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   }
 }
 
-/** A row for each call, and one for documents whose call was made in another period, or that have none. */
+/** A row for each call. Documents whose call was made in another period have a row, too, and so does each document without a call. */
 function allRows(
   { done, lines, pays, earlier, visits, terms, unread }: Sold,
   accts: ReadonlyMap<string, string>,

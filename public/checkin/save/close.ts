@@ -1,5 +1,5 @@
-// Turns in a check-in sheet, and reopens it. A sheet that is turned in ends the pay period with its week: the next period begins on the day after that
-// week's end.
+// Turns in a check-in sheet, and reopens it. A sheet that is turned in ends the check-in period with its week: the next period begins on the day
+// after that week's end.
 import { NOT_ALLOWED } from '../../data/index.ts'
 import { boxOf, client, numberIn, tell, typedIn } from '../../page/index.ts'
 import { periodOf, RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
@@ -48,7 +48,7 @@ function closeBar(week: string): Markup | null {
     <p id="closeMsg" class="msg" role="status"></p>`
 }
 
-/** Shows a message in the bar, or at the top of the page if the bar has no message line now. */
+/** Shows a message in the bar that has the button for turning in, or at the top of the page if the bar has no message line now. */
 const say = (...message: [Markup | string, ('ok' | 'busy')?]): void =>
   tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
 

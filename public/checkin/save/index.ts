@@ -1,4 +1,4 @@
-// Everything that saves something on the week that is shown.
+// Wires the buttons that save something on the check-in sheet, and disables them while nothing can be saved.
 import { $ } from '../../theme/index.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page, whenChanged } from '../state.ts'

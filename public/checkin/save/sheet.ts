@@ -12,7 +12,7 @@ import { runSave } from '../writing.ts'
 
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
-/** The van's number is a setting of the territory, not of the week. */
+/** Saves the van's number, which is a setting of the territory and not of the week's sheet. Answers null, or why it was not saved. */
 async function saveVan(van_no: string | null): Promise<string | null> {
   const { distributor_id, territory_id } = owner()
   const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }

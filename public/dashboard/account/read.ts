@@ -1,4 +1,4 @@
-// All that is known of one account, whatever territory it was on at the time.
+// Reads the figures of one account, also from times when it was on another territory.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInPot, potCollected, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
@@ -6,7 +6,7 @@ import { cardsOf } from '../runsheets.ts'
 import { readOldCalls } from '../read.ts'
 import { price } from '../slips.ts'
 
-/** The account itself and how it is set up. */
+/** Reads the account itself and its settings. */
 export const readAccount = (id: string) =>
   Promise.all([
     client.from('accounts').select('id, name, territory_id').eq('id', id).maybeSingle(),
@@ -85,7 +85,7 @@ const inWeek = <Found extends { week_ending: string | null }>(row: Found): Found
   week_ending: row.week_ending && rnSnapWeekEnd(row.week_ending),
 })
 
-/** Answers a message if any of it could not be read: half of an account's figures would look like all of them. */
+/** Reads all figures of an account. If some could not be read, it answers the error and no figures: half of them would look like all of them. */
 export async function readFigures(id: string, weeks: string[]) {
   const year = rnToday().slice(0, 4)
   const [answers, old] = await Promise.all([
@@ -108,7 +108,7 @@ export async function readFigures(id: string, weeks: string[]) {
           .filter(isInPot)
           .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
       ),
-      // An account that was never paid has no row.
+      // An account whose people were never paid has no row.
       paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),

@@ -31,6 +31,6 @@ export const mostSold = (rows: SoldPart[], maxShown = 12) =>
     .sort((a, b) => b.sold - a.sold)
     .slice(0, maxShown)
 
-/** How much more sold than was put back, against what was put back: 50%. */
+/** By how many percent more sold than was put back on the shelves: 50%. A dash if nothing was put back. */
 export const shareOf = ({ sold, restocked }: { sold: number; restocked: number }): string =>
   restocked ? `${Math.round(((sold - restocked) / restocked) * 100) + 0}%` : '—'

@@ -1,4 +1,4 @@
-// The figures of the whole span, at the head of the page.
+// The tiles at the head of the page. Most show the sum of all chosen weeks.
 import { rnToday, totOf } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { muted, number, statsHtml, usd, type Stat } from '../figures.ts'

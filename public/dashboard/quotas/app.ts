@@ -13,7 +13,10 @@ const totalOf = (amounts: (number | null)[]) => {
   return some.length ? sum(some) : null
 }
 
-/** An account's documents count for its present territory, also those from before it moved there. */
+/**
+ * Adds up the sales on documents, by territory and week. All documents of an account count for its present territory, also those from before it moved
+ * there.
+ */
 export function appFigures(
   told: SalesFigures,
   accounts: Account[],

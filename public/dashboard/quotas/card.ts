@@ -1,4 +1,4 @@
-// The quota tracker: a year's goals, its weeks, and what it pays.
+// The quota tracker: a year's goals, its weeks, and the bonuses that the sales have earned.
 import { boxOf, withViewLocked } from '../../page/index.ts'
 import { rnParam } from '../../session/index.ts'
 import { $, afterPrint, html } from '../../theme/index.ts'

@@ -9,5 +9,5 @@ export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${whole
 /** 62.4%. Zero, and everything from 99.5% on, is written without a decimal. */
 export const pct = (share: number): string => `${(share * 100).toFixed(share >= 0.995 || share === 0 ? 0 : 1)}%`
 
-/** 0.005 reads 0.5 */
+/** A rate as a number of percent: 0.005 becomes 0.5. */
 export const rateOf = (fraction: number): string => percentOf(fraction, 2)

@@ -172,7 +172,7 @@ function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: numb
   </table></div>`
 }
 
-/** One goal's quarters, for screens that don't hold all three side by side. */
+/** The quarters of one goal as a table of its own, for screens too narrow for the table with all three goals. */
 function narrowTable(title: string, track: GoalProgress, rate?: number): Markup {
   const hasBonus = rate !== undefined
   const row = (quarter: Quarter) => html`<tr class="${quarter.state}">

@@ -1,4 +1,5 @@
-// Every territory against its own goals, each for the year it is in.
+// Compares every territory with its own goals, in the fiscal year that runs now. A territory without goals for that year is shown in the latest year
+// that has some.
 import { newest, scopeWords, tell } from '../../page/index.ts'
 import { rnToday, sum } from '../../session/index.ts'
 import { $, capital, counted, draw, grouped, html, redraw, type Markup } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// What the quota tracker reads.
+// Reads what the quota tracker shows: the years that have quotas, their stored weeks, the sales on documents, and the distributor's terms.
 import { isLive, NO_SIGNAL, rnFetchAll, type ReadResult } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { filedWithin } from '../../session/index.ts'

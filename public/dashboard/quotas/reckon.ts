@@ -1,4 +1,4 @@
-// Where a year stands against its three goals, and what it pays.
+// Works out where a year stands against its three goals, and the bonuses of its quarters.
 import { rnAddDays, sum } from '../../session/index.ts'
 import { figure, type Kind, type Known } from './figure.ts'
 import { planWeeks, quartersOf, type Plan } from './years.ts'
@@ -24,12 +24,12 @@ export interface Quarter extends Progress {
 
 export interface GoalProgress extends Progress {
   quarters: Quarter[]
-  /** What the year comes to if it goes on as it has. */
+  /** What the whole year will bring if its weeks go on as they have. */
   pace: number | null
 }
 
 export interface Reckoning {
-  /** The sales and the bonus quota are two goals for the same sales. */
+  /** `sales` and `bonus` compare the same sales with two goals: the sales quota and the bonus quota. */
   sales: GoalProgress
   bonus: GoalProgress
   oem: GoalProgress
@@ -100,11 +100,11 @@ export function need({ remaining, left }: Pick<Progress, 'remaining' | 'left'>):
 
 interface Bonus {
   amount: number
-  /** `open`: the quarter still runs, and `amount` is what it would pay on the sales so far. */
+  /** `open`: the quarter isn't over, and `amount` is the bonus that its sales so far would bring. */
   state: 'earned' | 'missed' | 'open'
 }
 
-/** A quarter pays a share of its sales once they reach its goal. */
+/** The bonus of a quarter: a share of its sales, earned once they reach the quarter's goal. Null without a goal. */
 export function bonusOf(quarter: Quarter, rate: number): Bonus | null {
   if (quarter.goal === null) return null
   const state = isMet(quarter) ? 'earned' : quarter.state === 'over' ? 'missed' : 'open'

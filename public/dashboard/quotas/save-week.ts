@@ -54,7 +54,7 @@ const mayBeNegative = (value: number, week: string) =>
     { isCostly: true },
   )
 
-/** Puts the stored figure back into the box, and selects it if somebody is in there. */
+/** Puts the stored figure back into the box, and selects it if the cursor is in the box. */
 function restore(box: HTMLInputElement): void {
   const { week, kind } = weekAndKind(box)
   box.value = shownIn(week, kind)

@@ -1,4 +1,4 @@
-// What reaching a goal pays. A year keeps its own terms; a new one starts out with the distributor's.
+// The bonuses for reaching a year's goals. A year keeps its own terms; a new one starts out with the distributor's.
 import type { Row } from '../../data/index.ts'
 import { YEAR_START } from './years.ts'
 

@@ -1,5 +1,5 @@
-// Compares one territory with its goals, in the fiscal year that was asked for or else the current one. Without goals there, the latest year that has some
-// is shown.
+// Compares one territory with its goals, in the fiscal year that was asked for or else the current one. If it has no goals for that year, the latest
+// year with goals is shown.
 import { newest, tell } from '../../page/index.ts'
 import { rnAddDays, rnToday, usDate } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, redraw } from '../../theme/index.ts'

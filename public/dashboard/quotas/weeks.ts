@@ -1,4 +1,4 @@
-// The weeks of a year. Each has what the application's own documents come to, a box for a figure that counts instead, and the figure that counts.
+// The table of a year's weeks. Each row shows the sales on documents, a box for a figure that replaces them, and which figure counts.
 import { drawRows } from '../../page/index.ts'
 import { money, rnKeypad, rnPayWeek, rnToday, sum, usDate } from '../../session/index.ts'
 import { $, html, type Markup } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// Fiscal years, the weeks of a year that has quotas, and which of several such years is looked at.
+// Fiscal years, the weeks of a year that has quotas, and the choice of the year that the page shows.
 import type { Row } from '../../data/index.ts'
 import { rnAddDays, rnIsoOf, rnIsWeekEnd, rnSnapWeekEnd } from '../../session/index.ts'
 
@@ -21,7 +21,7 @@ export function fiscalYearOf(date: string, start: string): number {
   return date >= fiscalDay1(year + 1, start) ? year + 1 : year
 }
 
-/** Where the first week of a fiscal year ends. */
+/** The day on which the first week of a fiscal year ends. */
 export function fiscalStart(year: number, start: string): string {
   const first = fiscalDay1(year, start)
   return Array.from({ length: 7 }, (_, day) => rnAddDays(first, day)).find(rnIsWeekEnd)!
@@ -33,7 +33,7 @@ export function planWeeks({ first_week_ending, weeks }: Pick<Plan, 'first_week_e
   return Array.from({ length: weeks }, (_, week) => rnAddDays(first, 7 * week))
 }
 
-/** Weeks that are left over go to the last quarter. */
+/** Divides the weeks of a year into four quarters of the same length. Weeks that are left over go to the last quarter. */
 export function quartersOf(weeks: string[]): string[][] {
   const size = Math.floor(weeks.length / 4)
   return [0, 1, 2, 3].map(n => weeks.slice(n * size, n < 3 ? (n + 1) * size : undefined))

@@ -1,4 +1,4 @@
-// The ring on one dealer: what it sold against what it bought or, where one of the two is missing, the chosen figure by quarter.
+// The ring chart on one dealer: what it sold against what it bought or, if one of the two is missing, the chosen figure by quarter.
 import { html, type Markup } from '../../theme/index.ts'
 import { dMonths, isUnknown, soFar, spanWords, sumTo } from '../figures.ts'
 import type { Report } from '../report.ts'

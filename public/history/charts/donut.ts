@@ -1,4 +1,4 @@
-// Shares of a whole: a ring, and beside it the list of what it is made of.
+// A ring chart: the shares of a whole, with a list of them beside or below the ring.
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../formats.ts'
 import { drillAttr, tipAttr, type Target } from '../target.ts'

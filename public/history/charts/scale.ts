@@ -46,7 +46,7 @@ export const lastYearColour = '#8a98ad'
 /** Rounds a position in a drawing to a tenth of a pixel. */
 export const px = (n: number): number => Math.round(n * 10) / 10
 
-/** Five lines across a drawing, from nothing to the top of its axis. */
+/** Five lines across a drawing, each with its amount, from 0 to `top`, where the axis ends. `y` answers the position of an amount. */
 export const gridLines = (left: number, right: number, top: number, y: (value: number) => number): Markup =>
   html`${[0, 0.25, 0.5, 0.75, 1].map(
     part =>

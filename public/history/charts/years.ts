@@ -1,4 +1,4 @@
-// Three years side by side, month by month.
+// A bar chart of three years: each month has a bar for each year.
 import { html, type Markup } from '../../theme/index.ts'
 import { MON, usd } from '../formats.ts'
 import { px } from './scale.ts'

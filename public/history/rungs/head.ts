@@ -57,7 +57,8 @@ function tiles(report: Report): Markup {
   const other = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
-  // Hides a figure that unread documents would add to: a 0 would be wrong, and so would a part of the year that passes for all of it.
+  // Whether a tile shows a dash, because unread documents would add to its figure. If no documents could be read at all, the part from the old
+  // runsheets is shown, and marked as such.
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
   const unread = page.LIVE.isRead ? 'not open to your login' : `not read: ${page.LIVE.error}`
   const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''

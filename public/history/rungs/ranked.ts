@@ -29,7 +29,7 @@ export function boardCard(what: string, report: Report): Markup {
   return card('hRank', what, sub, rankedTable(rows, 'dealer', report))
 }
 
-/** The whole organization, by account or by territory. */
+/** The ranked list for the whole organization: of its accounts, or of its territories. */
 export function topCard(report: Report): Markup {
   const { label, year, upto } = report
   const { title, one } = segWords()

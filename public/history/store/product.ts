@@ -1,4 +1,4 @@
-// One product of the Revenue Report: what it made by call and by month, and what the store asks for it. This view has its own address.
+// One product of the Revenue Report: its sales by call and by month, and boxes for the store's own prices. This view has its own address.
 import { rnKeypad, rnParam, rnToday, toCents } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup } from '../../theme/index.ts'
 import { MON, num1 } from '../formats.ts'

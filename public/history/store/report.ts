@@ -216,7 +216,7 @@ function drawLaborCost(): void {
   box.title = own === null ? 'the $35 default — type yours over it' : 'your own figure'
 }
 
-/** How many periods are printed. */
+/** At most so many periods are printed: the latest ones. */
 const maxPrinted = 12
 
 /** The columns that were last brought into sight. */

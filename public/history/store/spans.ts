@@ -44,8 +44,8 @@ export interface Span extends Days {
   labor: number | null
   hours: number
   /**
-   * What the store charges its customer for one service, with parts and labor. Null if that would have to be worked out from a cost that this login may
-   * not know.
+   * What the store charges its customer for one service, with parts and labor. Null if that would have to be worked out from a cost that this login
+   * may not know.
    */
   price: number | null
   incentive: number
@@ -71,7 +71,7 @@ export interface Count extends Days {
 
 const day = 86_400_000
 
-/** How many days there are; 0 if they end before they begin. */
+/** How many days a period has; 0 if it ends before it begins. */
 export const daysIn = ({ from, to }: Days): number =>
   Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day) + 1)
 

@@ -1,4 +1,5 @@
-// "Apply to database": writes a workbook, table by table. Every step can be repeated, and touches only what differs.
+// "Apply to database": writes what was read from a workbook into the database, table by table. Every step can be repeated, and touches only what
+// differs.
 import { tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { bySpelling } from '../forecast.ts'

@@ -1,4 +1,4 @@
-// Writes the price lists and the products of a workbook.
+// Writes the price lists and the products of a master price workbook into the database.
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { dataOrThrow } from '../reads.ts'
@@ -31,7 +31,7 @@ export async function writeLists(
   return new Map(written.map(({ id, name }) => [name, id]))
 }
 
-/** Whether a list is marked as having spiffs: its sheet has some, or it was made for them and has none so far. */
+/** Whether a list is marked as one with spiffs: the workbook has some for it, or the list is marked already and has none on file yet. */
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
   const known = lists.find(list => list.name === name)

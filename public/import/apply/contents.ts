@@ -1,4 +1,4 @@
-// Writes what the kits of a workbook contain.
+// Writes into the catalogue what the kits of a master price workbook contain.
 import { batches } from '../../data/index.ts'
 import { client, deleteRefusal } from '../../page/index.ts'
 import { byKit, kitChanges, partLayers, resolvePart } from '../../session/index.ts'
@@ -41,7 +41,7 @@ export async function writeContents(
   prog(60)
 }
 
-/** Finds the product that a kit's part number means, in the whole catalogue: the workbook may lack it. */
+/** Finds the product that a part number in a kit's contents means. All of the catalogue is searched, because the workbook may lack the product. */
 function resolverOf({ products }: OnFile, written: Written[]): (part: string) => string | null {
   const all = new Map<string, Written>([...products, ...written].map(product => [product.part_no, product]))
   const layers = partLayers([...all.values()].sort((a, b) => (a.part_no < b.part_no ? -1 : 1)))

@@ -76,7 +76,7 @@ export function unchangedKits(
 }
 
 export interface Kept {
-  /** How many values on file a blank cell of the workbook would have emptied. */
+  /** How many values on file stay, although their cell in the workbook is blank. */
   values: number
   cases: { part: string; kept: number; sheet: number }[]
   shorts: { part: string; kept: string }[]
@@ -127,7 +127,10 @@ export function productRows(
   return { rows, kept }
 }
 
-/** What the sheet says that a product contains, in its own words, for every product whose contents are written. */
+/**
+ * The workbook's own text about what each product contains, as rows for the catalogue. Products whose contents stay as they are (`unchanged`) are
+ * left out.
+ */
 export const kitWords = ({ products }: Parsed, distributor_id: string, unchanged: Map<string, KitRow[]>) =>
   [...products.values()]
     .filter(({ part_no }) => !unchanged.has(part_no))

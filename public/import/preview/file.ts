@@ -96,8 +96,8 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
 }
 
 /**
- * What the import would do to the prices; null if there is nothing to tell. If the prices on file can't be read, all prices count as new, and none is
- * named that would end. Only the preview uses this, not the import itself.
+ * What the import would do to the prices; null if there is nothing to tell. If the prices on file can't be read, all prices count as new, and the
+ * preview doesn't say which prices would end. Only the preview uses this, not the import itself.
  */
 async function pricePlan(
   parsed: Parsed,

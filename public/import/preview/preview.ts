@@ -1,4 +1,4 @@
-// Shows what the chosen workbook would do: how much of what, and what to look at twice.
+// Shows what an import of the chosen workbook would write: how many lists, products and prices, with warnings.
 import { boxOf, tell } from '../../page/index.ts'
 import { $, draw, grouped, html, type Markup } from '../../theme/index.ts'
 import { clearLog } from '../apply/log.ts'

@@ -5,7 +5,7 @@ import { page } from '../state.ts'
 import type { Parsed } from '../workbook/read.ts'
 import type { Spelled } from '../workbook/spelling.ts'
 
-/** The numbers for which nobody has chosen yet. */
+/** The new part numbers for which nobody has chosen yet whether they mean a part on file. */
 export const unchosenTwins = ({ notes: { twins } }: Parsed): string[] =>
   [...twins.keys()].filter(written => !page.MEANT.has(written))
 

@@ -1,4 +1,4 @@
-// What somebody should know about a workbook before it is written.
+// The warnings that the page shows about a master price workbook before it is imported.
 import { unreadWords, writtenIn } from '../../session/index.ts'
 import { counted, html, withAnd, type Markup } from '../../theme/index.ts'
 import type { PricePlan } from '../forecast.ts'

@@ -1,4 +1,4 @@
-// Which column of a price sheet is what, as its headings tell.
+// Finds out from the headings of a price list what each of its columns holds.
 import { textIn, type Cell } from '../../session/index.ts'
 import { monthOf } from '../../workbook-reader/runsheet/dates.ts'
 

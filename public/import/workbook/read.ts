@@ -1,4 +1,5 @@
-// The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
+// Reads the rows of a master price workbook: its products, its price lists, and what each product costs on a list. Nothing here asks the backend or
+// the page.
 import {
   columnKind,
   columnsOf,
@@ -70,7 +71,7 @@ export interface Parsed {
     prices: Map<string, NonNullable<Columns['price']>>
     /** Sentences about a tab's later tables: which unknown headings they have, and which headings of the first table they lack. */
     renamed: Set<string>
-    /** Parts that the manufacturer bills according to the catalogue, and that the workbook has, but not on its tab "OEM Master". */
+    /** Parts of the workbook that are missing on its tab "OEM Master", although the catalogue says that the manufacturer bills them. */
     untagged: string[]
     /** How often a part number was repeated within a tab. */
     dupes: number

@@ -1,5 +1,5 @@
-// Turns a workbook's part numbers into the catalogue's. A pricing matrix spells them as the dealers' systems do: taken over as they are, they would
-// make second products, and a spelling would no longer mean the product that it means now.
+// Finds the catalogue's part numbers for those of a master price workbook. A matrix, a tab that is priced for one group of dealers, spells them as
+// these dealers' systems do. Taken over as they are, such numbers would bring products into the catalogue a second time.
 
 import { exactPart, normPart, partKey } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'

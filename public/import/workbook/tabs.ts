@@ -37,7 +37,10 @@ export const OEM_TAB = 'OEM Master'
  */
 const OVERVIEW = 'All sheets'
 
-/** Accounts find their list by name, so capitals and blanks must not make a second one. */
+/**
+ * The form in which names of tabs and price lists are compared: capitals and extra blanks don't matter. Otherwise another spelling would make a
+ * second list, and accounts find their list by its name.
+ */
 const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
 /**
@@ -63,9 +66,9 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
 
 /**
- * Repeats the text of merged cells: one that is merged over the rows of several parts holds for each of them. A heading that is merged over several
- * columns gets "…" over the further ones, because a blank heading would mean descriptions. If no heading names the descriptions, the column beside
- * the part numbers stays blank.
+ * Repeats the text of merged cells. A cell that is merged over the rows of several parts holds for each of them. If a heading is merged over several
+ * columns, all but the first get "…", because a column with a blank heading counts as descriptions. Only the columns beside the part numbers keep
+ * their blank heading, if no other heading names the descriptions.
  */
 export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)

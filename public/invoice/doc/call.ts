@@ -1,4 +1,4 @@
-// The call that a document was raised from, and the rest of its paper.
+// Reads the documents of the call to which a document belongs, and whether that call is complete.
 import { client } from '../../page/index.ts'
 import type { Doc } from '../state.ts'
 
@@ -34,7 +34,10 @@ export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
 export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> =>
   ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 
-/** Whether the call is open or complete. The database decides that by itself whenever its paper or a signature changes. */
+/**
+ * Reads the call's status, `open` or `complete`. The database sets it whenever the call's paper or a signature changes. Null if there is no call, or
+ * if it can't be read.
+ */
 export async function settleVisit(visitId: string | null): Promise<string | null> {
   if (!visitId) return null
   const { data } = await client.from('rn_visits').select('status').eq('id', visitId).maybeSingle()

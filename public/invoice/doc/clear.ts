@@ -15,8 +15,8 @@ export const isVoidedHere = ({ id, voided_at }: Pick<Sibling, 'id' | 'voided_at'
 type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
 
 /**
- * Answers why the document is still there, or null when it is deleted or void. Money that was taken for a draft is deleted with it, or moves to the
- * void document `beside`.
+ * Deletes a draft, or voids any other document. Answers null when that is done, and otherwise why it isn't. Money that was taken for a draft is
+ * deleted with it, or moves to the void document `beside`.
  */
 export async function clear(doc: Clearable, beside?: string): Promise<string | null> {
   if (isVoidedHere(doc)) return null

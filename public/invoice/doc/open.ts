@@ -57,7 +57,7 @@ async function read(id: string): Promise<boolean> {
   return mine === asked
 }
 
-/** The document that the page before has handed over, as text to compare. */
+/** The document that the Visits page has handed over, as text. If the server's answer is the same, the document isn't drawn again. */
 let handed = ''
 
 /** Draws the document that the Visits page has handed over, without waiting for an answer. */

@@ -1,4 +1,5 @@
-// Undo after Submit. Its link leads here, with the document and all that was submitted under the same signature. It works once.
+// Undoes Submit: voids the document that shows, and the others that were submitted under the same signature. After Submit, a link Undo shows for a
+// few seconds and leads here.
 import { askKeptOn, client } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'

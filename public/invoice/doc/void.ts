@@ -26,7 +26,10 @@ interface TakenBack {
 const nameAndStatus = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
 const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
 
-/** Reads the call's documents again. Answers a string if that failed, or if the document has changed. */
+/**
+ * Reads the document and the others of its call again before they are voided. If that fails, or if the document has changed, answers the reason as a
+ * text instead.
+ */
 export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
   const { data, error } = await readCall(doc)
   if (error) return error.message
@@ -52,7 +55,10 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
   return back
 }
 
-/** Names the documents in `open` that somebody has signed or paid for, for the question. Answers a string if that could not be read. */
+/**
+ * Says which documents in `open` somebody has signed or paid for: a sentence for each, for the question before they are voided. If the payments could
+ * not be read, answers the error as a text instead.
+ */
 async function agreedTo(open: Sibling[]): Promise<string[] | string> {
   if (!open.length) return []
   const ids = open.map(({ id }) => id)
@@ -153,7 +159,10 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
   ]
 }
 
-/** `undo`: the rep has just pressed Undo, and isn't asked again. `carry`: the rep takes the delivery over. */
+/**
+ * Voids a document together with the call's other open ones, after a question. `undo`: the rep has just pressed Undo, and isn't asked again. `carry`:
+ * the rep takes the delivery over from the driver.
+ */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))

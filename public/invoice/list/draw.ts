@@ -1,4 +1,4 @@
-// The territory's documents as the list shows them.
+// Draws the list of the territory's documents, and searches in it.
 import { boxOf, wireFolds } from '../../page/index.ts'
 import { rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, afterPaint, counted, draw, html, type Markup } from '../../theme/index.ts'

@@ -1,8 +1,8 @@
-// The territory's documents, newest first.
+// Reads the territory's documents for the list, newest first.
 import { client, early, newest } from '../../page/index.ts'
 import { changed, LIST_COLUMNS, page } from '../state.ts'
 
-/** A document without a territory stands in every territory's list. */
+/** Reads a territory's documents. A document without a territory is on every territory's list. */
 export const listRead = early(async (territory: string) =>
   client
     .from('rn_invoice_summary')

@@ -1,4 +1,4 @@
-// A copy of a completed document for the store's people: the paper that the rep is looking at.
+// Emails the store's people a copy of a completed document.
 import { client, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import {
@@ -23,7 +23,10 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
   return [kind === 'credit' ? `Credit total: ${money(Math.abs(total))}` : `Invoice total: ${money(total)}`]
 }
 
-/** After a signature was cleared, the signer's name is still on the document, so it is named only with a signature. */
+/**
+ * Says when the goods were delivered, and who signed for them. A document whose signature was cleared still has the signer's name, which is left out
+ * then.
+ */
 function handover(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
   const day = usDayAt(delivered_at) || usDate(doc_date)

@@ -1,4 +1,4 @@
-// The order that the warehouse pulls, as an e-mail: everything of the call that goes out on one trip, without prices.
+// Emails the warehouse the order that it has to pull: everything of the call that goes out on one trip, without prices.
 import { client, withButtonOff } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import {

@@ -1,5 +1,5 @@
-// What a signature covers: the document that the window was opened on, and the call's other documents, unless these are signed, handed over or with
-// the warehouse.
+// Lists in the signature window what is signed for: the document that the window was opened on, and the call's other documents, unless these are
+// signed, handed over or with the warehouse.
 import type { CallPaper, PaperView } from '../../data/index.ts'
 import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'

@@ -1,4 +1,4 @@
-// What a store pays while it signs: the boxes in the window, and payments that are recorded already.
+// The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
 import { beforeWords, boxOf, client, tell, type Taken } from '../../page/index.ts'
 import {
@@ -61,7 +61,10 @@ function openFields(method: string, amount: number | string, reference = ''): vo
   sayPayRef()
 }
 
-/** `covered`: the documents that are signed for. The one that the window was opened on comes first. */
+/**
+ * Draws what the store has to pay, and the boxes for it. `covered`: the documents that are signed for. The one that the window was opened on comes
+ * first.
+ */
 export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   const { method, cod, billed, shop, dues, before, over } = termsOf(paper, covered)
   const kind = dues.length ? 'product' : paper.doc.kind

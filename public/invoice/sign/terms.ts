@@ -1,4 +1,4 @@
-// How a store pays for what one signature covers, as far as it can be known before it signs.
+// Computes, before a store signs, how it pays and what is due on each invoice that the signature covers.
 import type { CallPaper, PaperView, Row } from '../../data/index.ts'
 import { paidWith, type Taken } from '../../page/index.ts'
 import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../session/index.ts'

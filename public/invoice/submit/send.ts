@@ -7,8 +7,8 @@ import { confirmSubmit } from './check.ts'
 import { belowZero } from './van.ts'
 
 /**
- * `papers`: the documents of the signature, as they will be once it is saved. Answers null when the rep goes back from a question: then nothing was
- * written.
+ * Submits documents, and saves their signature if it is new. The rep is asked first if the van lacks goods, or if goods are written off. `papers`:
+ * the documents as they will be after that. Answers null when the rep goes back from a question: then nothing was written.
  */
 export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
   const shown = page.PAPER!

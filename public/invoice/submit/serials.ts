@@ -6,7 +6,7 @@ import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 
-/** Documents for which the dialog has opened by itself. */
+/** The ids of the documents for which this dialog has opened without a press on its button. It does that once for each document. */
 const SERIAL_ASKED = new Set<string>()
 
 const unitsOf = ({ qty }: Line): number => Math.max(0, Math.floor(Number(qty)))
@@ -87,8 +87,8 @@ async function save(): Promise<void> {
 }
 
 /**
- * Shows the button "Serial numbers" if the document sells machines. `ask`: if numbers are missing, the dialog for them may open by itself, once for
- * each document.
+ * Shows the button "Serial numbers" if the document sells machines. `ask`: if numbers are missing, the dialog for them opens without a press, once
+ * for each document.
  */
 function drawSerials(ask: boolean): void {
   const doc = page.SHOWING

@@ -1,4 +1,4 @@
-// "Apply": adds the people that the accounts lack, and fills in what is blank for the others.
+// The button "Apply" adds the people that the accounts lack, and fills in what is blank for the others.
 import { guardUnsavedWork, refocus, tell } from '../../page/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { readTerritory, useTerritory } from '../load.ts'

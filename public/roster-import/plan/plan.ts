@@ -1,4 +1,4 @@
-// What would happen to everybody who was paid, account by account.
+// Works out what the import would do with everybody whom the bank has paid, account by account.
 import type { Row } from '../../data/index.ts'
 import { lostZeros } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'

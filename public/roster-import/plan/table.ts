@@ -1,4 +1,4 @@
-// "What will change": everybody who was paid, by account, and what happens to them.
+// The card "What will change": everybody who was paid, by account, and what the import does with them.
 import { tell } from '../../page/index.ts'
 import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'

@@ -4,7 +4,7 @@ import { hasLostDigits, rnIsRealDate, textIn, wholeZip, writtenIn, type Cell } f
 
 export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
 
-/** Names of people and stores are compared like this: the bank leaves out points, hyphens, apostrophes and accents as it likes. */
+/** A name of a person or store in the form in which names are compared. The bank leaves out points, hyphens, apostrophes and accents as it likes. */
 export const plain = (name: string): string =>
   name
     .normalize('NFD')

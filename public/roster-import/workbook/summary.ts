@@ -1,4 +1,4 @@
-// "What the workbook says": what was read of it, and what was not.
+// The card "What the workbook says": what was read of the bank's workbook, and what was not.
 import { boxOf } from '../../page/index.ts'
 import { unreadWords, usDate } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'

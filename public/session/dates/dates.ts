@@ -18,7 +18,7 @@ export const rnIsoOf = (date: Date): string =>
 
 export const rnToday = (instant: Date | string | number = rnTrueNow()): string => rnIsoOf(new Date(instant))
 
-/** Midday keeps clear of the hours that daylight saving adds and takes. */
+/** Midday of a day, as a moment to calculate with: at midday, the hour that daylight saving adds or takes can't lead to another day. */
 export const rnMidday = (date: string): Date => new Date(`${date}T12:00:00`)
 
 export function rnAddDays(date: string, days: number): string {
@@ -83,7 +83,7 @@ const bookedWithin = (date: string, daysBack: number): string => {
 
 export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date && sinceWeekEnd(date) === 0
 
-/** The week-end day nearest to a typed date; what is no date comes back as it is. */
+/** Moves a typed date to the nearest day on which a week ends. A text that is no date comes back as it is. */
 export const rnSnapWeekEnd = (date: string): string =>
   date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
@@ -100,7 +100,7 @@ export const rnLateDays = (weekEndsOn: number): string[] =>
 /** The week to save with this day's work. Null while the day that closes the weeks isn't known: then the database fills it in. */
 export const rnBookedWeek = (date = rnToday()): string | null => (RN_WEEK_END_ERROR ? null : rnPayWeek(date))
 
-/** The next week's end after today: on the last day of a week people plan the next one. */
+/** The next day after today on which a week ends. On the last day of a week, that is the end of the following week, which people plan then. */
 export function rnNextWeekEnd(today = rnToday()): string {
   const end = rnPayWeek(today)
   return end > today ? end : rnAddDays(end, 7)

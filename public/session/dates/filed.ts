@@ -3,7 +3,7 @@
 import { rnAddDays } from './dates.ts'
 import type { CheckinPeriod } from './periods.ts'
 
-/** Weeks, oldest first. `before`: the last week that was turned in before them; what counts there stays there. */
+/** Weeks, oldest first. `before`: the last week that was turned in before them. What counts in that week doesn't count in these. */
 export type Weeks = Pick<CheckinPeriod, 'list'> & Partial<Pick<CheckinPeriod, 'start' | 'startKnown' | 'before'>>
 
 const firstDay = ({ list, start, startKnown }: Weeks): string => (startKnown ? start! : rnAddDays(list[0]!, -3))

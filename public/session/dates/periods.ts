@@ -79,8 +79,8 @@ const turnedInDays = (territoryId?: string | null): string[] =>
   ].sort()
 
 /**
- * The day on which the first period began: the distributor's common day, otherwise the territory's own. Without `territoryId`, that of the territory
- * that began first.
+ * The day on which the first pay period began. The distributor may have set one day for all territories; otherwise each territory has its own.
+ * Without `territoryId`, the earliest of these counts.
  */
 const firstDayOf = (territoryId?: string | null): string | undefined =>
   RN_PERIODS_BEGAN ?? (territoryId ? periodStarts.get(territoryId) : [...periodStarts.values()].sort()[0])
@@ -107,7 +107,7 @@ function weeksOf(start: string, end: string): Pick<CheckinPeriod, 'start' | 'wee
 }
 
 export interface SheetPeriod extends CheckinPeriod {
-  /** The sheet of a later week that was turned in without this one. */
+  /** The week ending of a later sheet that was turned in without this week. */
   later?: string
 }
 
@@ -129,8 +129,8 @@ function periodAsTurnedIn(week: string, territory: string): SheetPeriod {
 
 /**
  * The period of a territory's sheet. A week before the first period belongs to none, and is turned in alone. A turned-in sheet keeps its days, also
- * when an earlier sheet is reopened. A reopened sheet covers all its days again, even if weeks among them were turned in by themselves: what counts
- * on the reopened sheet isn't on theirs.
+ * when an earlier sheet is reopened. A reopened sheet covers all its days again, even if weeks among them were turned in by themselves: the sheets of
+ * those weeks don't have what counts on the reopened one.
  */
 export function periodOf(week: string, territory: string): SheetPeriod {
   const period = periodAsTurnedIn(week, territory)

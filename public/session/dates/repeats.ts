@@ -1,4 +1,4 @@
-// Which days a notice covers when it comes round again, and the territories that each sales manager posts for.
+// Which days a notice on the calendar covers, also when it repeats, and which territories each sales manager oversees.
 import type { Row } from '../../data/index.ts'
 import { rnAddDays, rnIsoOf, rnMidday, rnToday } from './dates.ts'
 import { usDay } from '../figures.ts'

@@ -1,4 +1,4 @@
-// Can a call's date and its week ending both be true? Typed years are often wrong.
+// Checks whether a call's date and its week ending fit together, and proposes the right ones if not: people often mistype the year.
 import { rnAddDays, rnIsRealDate, rnIsWeekEnd, rnMidday, rnToday } from './dates.ts'
 
 export interface VisitDateVerdict {

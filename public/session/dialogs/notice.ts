@@ -29,7 +29,7 @@ export type NoticeResult =
   | { action: 'deleted'; title: string }
   | { action: 'cancel' }
 
-/** What came of the dialog, for the page that opened it. */
+/** The message in which the page says what the person has done in the dialog. */
 export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }>): string {
   if (result.action === 'deleted') return `Took "${result.title}" off the calendars.`
   const { edited, title, plural, forWho, when } = result

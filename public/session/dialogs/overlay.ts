@@ -18,7 +18,7 @@ export interface Dialog<Result> {
   result: Result
   /** A control by its name. */
   part: <E extends HTMLElement = HTMLInputElement>(name: string) => E
-  /** Writes the line over the buttons. */
+  /** Shows a message in the line above the dialog's buttons. */
   say: (words: Markup | string) => void
   isOpen: () => boolean
   close: () => void

@@ -27,7 +27,7 @@ interface Numbered {
   document_no?: string | null
 }
 
-/** Invoice VOD-000012, and in the middle of a sentence invoice VOD-000012. */
+/** What a document is called at the start of a sentence: “Invoice VOD-000012”. `rnDocName` is for the middle of one: “invoice VOD-000012”. */
 export const rnDocTitle = ({ kind, document_no }: Numbered): string =>
   [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 export const rnDocName = ({ kind, document_no }: Numbered): string =>
@@ -45,7 +45,7 @@ export const isInked = (doc: DocumentState): boolean => !!(doc.signature || doc.
 /** Whether a document is signed or handed over, so that its lines no longer change. */
 export const isHanded = (doc: DocumentState): boolean => isInked(doc) || !!doc.delivered_at
 
-/** Signed and handed over, and not void. */
+/** Whether a document is signed and handed over, and not void. */
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
   !!doc && isInked(doc) && !!doc.delivered_at && !rnVoid(doc)
 

@@ -1,5 +1,5 @@
-// What was drawn on a pad, as a PNG of four shades. It is packed in one plain way: a tenth of what browsers make of it, which counts on a weak
-// line, and simple enough for the database to read what is drawn.
+// Makes a PNG of four shades from what was drawn on a pad. It is packed in a simple way, so that the database can read the drawing. The file has a
+// tenth of the size that browsers' own PNGs have, which counts on a weak line.
 
 /** The codes by which DEFLATE repeats the last byte: the shortest length of each, and how many bits it adds for longer ones. */
 const repeatCodes = [

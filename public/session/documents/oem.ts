@@ -24,7 +24,7 @@ export interface Prices {
 
 export interface SlipValue {
   qty: number
-  /** At the distributor's own prices; `gross` has the incentive on top. */
+  /** What the slip's parts cost by the price list; `gross` has the incentive on top. */
   net: number
   gross: number
   /** The lines that have no price. */
@@ -33,7 +33,7 @@ export interface SlipValue {
   isHidden: boolean
 }
 
-/** What a part cost on that day. One that had no price yet counts at the first that it was given. */
+/** The price of a part on that day. If the part had none yet, the first price that it got later counts. */
 function priceOn(day: string, prices: readonly Price[] = []): Partial<Price> {
   const then = prices.findLast(({ effective_from }) => effective_from <= day)
   if (then && then.price !== null) return then

@@ -15,7 +15,7 @@ export interface PaymentOptions {
   /** The id of the person who records the payment. */
   receivedBy: string
   receivedByName?: string | null
-  /** The week ending under which the money is handed in. */
+  /** The week of the check-in sheet on which the rep turns the money in, named by its last day. Without it, the current week. */
   week?: string | null
   /** When the money was handed over, as words: “on this call”. */
   from?: string
@@ -62,7 +62,7 @@ const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: stri
       <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
   </div>`
 
-/** Opens the dialog for a payment on account. Answers what was recorded, or null. */
+/** Opens the dialog for money that a store hands over without a document. Answers the payment that was recorded, or null. */
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
   const { accountId, distributorId, territoryId, receivedBy } = options
   const week = options.week || rnBookedWeek()

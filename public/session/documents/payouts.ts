@@ -1,4 +1,4 @@
-// What stores paid their people, by the week in which it counts.
+// Reads what stores paid their people, each payout with the week in which it counts.
 import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
 import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 

@@ -10,7 +10,7 @@ interface PotDocument {
   kind: string
   /** The incentive that the document billed. */
   inc: number
-  /** Whether the document's share was paid out before this system was in use. */
+  /** Whether the document's incentive was paid out before this system was in use. */
   outside: boolean
 }
 

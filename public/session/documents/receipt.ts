@@ -8,8 +8,8 @@ import type { PaymentOptions, PaymentResult } from './payment.ts'
 type PaperHtml = NonNullable<typeof window.rnPaperHtml>
 
 /**
- * Makes the receipt and shows it. If the distributor's letterhead or the store's address can't be read, there is no receipt yet, because the store
- * keeps it. `early`: what to say of an earlier try to record the payment.
+ * Makes the receipt and shows it. The store keeps it, so it has to be complete: if the distributor's letterhead or the store's address can't be read,
+ * the dialog offers to try again instead. `early`: what to say of an earlier try to record the payment.
  */
 export async function giveReceipt(
   dialog: Dialog<PaymentResult | null>,

@@ -24,14 +24,14 @@ type Line = Pick<
   'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'qty_back'
 >
 
-/** A line as it stands now, beside the quantity that it had when the dialog opened. */
+/** A line as it stands now. `asked`: the quantity that was ordered. `before`: the one that the line had when the dialog opened. */
 interface PickLine {
   line: Line
   asked: number
   before: number
   qty: number
   note: string | null
-  /** How many of the pieces that were in the box come back to the warehouse. */
+  /** How many of the pieces that were packed come back to the warehouse; null if none. */
   back: number | null
   /** A save of the line got no answer, or met somebody else's change, so what was read of it no longer counts. */
   unsure: boolean
@@ -71,7 +71,7 @@ function outcome(lines: PickLine[]): ShortPick {
 const names: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
 const sayValue: SayValue = (field, stands) => sayValueNow(names[field] ?? 'the reason', stands)
 
-/** How many pieces come back to the warehouse. What was never in the box is still there, and doesn't count. */
+/** How many pieces of a line come back to the warehouse. Pieces that were never packed are still there, and don't count. */
 function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean): number | null {
   const more = comesBack || qty > before ? before - qty : 0
   return Math.max(0, (back ?? 0) + more) || null
@@ -80,8 +80,8 @@ function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean
 const notKnown = 'The short pick may not be recorded in full: check the document before anybody signs it.'
 
 /**
- * Opens the dialog for a short delivery. Answers what was recorded, or null. `isPulled`: whether the goods are already in the box, as far as the
- * screen knows.
+ * Opens the dialog for a short delivery. Answers what was recorded, or null. `isPulled`: whether the goods are packed already, as far as the screen
+ * knows.
  */
 export async function rnShortPick(
   client: Client,
@@ -98,7 +98,8 @@ export async function rnShortPick(
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(pickLineOf)
-  // Whether the missing goods may have been in the box. `isPulled` counts, too: a login that sees no prices may not read the document itself.
+  // Whether the goods were packed already, and the missing ones perhaps with them. `isPulled` counts, too: a login that sees no prices may not read
+  // the document itself.
   const isBoxed = isPulled || !!data[0]!.rn_invoices?.pulled_at
 
   const dialog = openDialog<ShortPick | null>('rnShort', {

@@ -1,4 +1,4 @@
-// Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
+// Special orders: asks the distributor for parts that no van carries, and changes or withdraws requests that still wait.
 import { amendRow, sayValueNow, type Client, type Row } from '../../data/index.ts'
 import { html } from '../../theme/index.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
@@ -21,7 +21,7 @@ export interface SpecialOrderRequest {
   /** The part number as somebody has typed it. */
   part_no: string
   qty: number | string
-  /** Whose request it is, also when an admin enters it. */
+  /** The id of the person whose request it is. An admin may enter it for them. */
   requested_by: string
   description?: string | null
   needed_by?: string | null

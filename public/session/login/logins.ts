@@ -12,7 +12,7 @@ export interface GrantableRole {
 
 export interface AdminAnswer {
   error?: string
-  /** Names the reason for a refusal, for pages that go on by it: after `approval_required`, the login can be requested. */
+  /** The reason for a refusal, as a code that pages can act on. After `approval_required`, for instance, the person may request the login. */
   code?: string
   roles?: GrantableRole[]
   userId?: string

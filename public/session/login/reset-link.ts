@@ -18,7 +18,7 @@ function takeResetLink(): URLSearchParams | null {
 
 const link = takeResetLink()
 
-/** The page was opened from a password-reset link, and no password was chosen since. */
+/** Whether the page was opened from a password-reset link, and no password has been chosen since. */
 export const RN_RECOVERY_LINK = !!link
 
 export const rnLeaveResetLink = (): void => tab.remove(linkKey)

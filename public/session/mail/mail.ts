@@ -15,7 +15,7 @@ export interface MailOptions {
   note?: string
   subject: string
   body: string
-  /** For a computer, whose mail link carries no file: the message with the file's content in its own lines. */
+  /** The message for the mail link on a computer. Such a link can't carry the PDF, so this text also says what is in the PDF. */
   bodyPlain?: string
   /** The PDF: its file name, and what makes it. */
   attach?: { name: string; make: () => Blob | Promise<Blob> }
@@ -35,8 +35,8 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 
 /**
- * Offers the PDF in the share sheet, and answers whether it was taken. After `false` the PDF is downloaded instead. `dismissed`: the person has
- * closed the sheet.
+ * Offers the PDF in the share sheet. Answers true if an application has taken it, and false if it has to be downloaded instead. `dismissed`: the
+ * person has closed the sheet. `asked`: the sheet is still opening after an earlier press.
  */
 async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'asked' | 'dismissed'> {
   try {

@@ -1,11 +1,11 @@
-// What every order to the warehouse has in common when it goes by e-mail.
+// Puts orders to the warehouse into the text of an e-mail, and finds the addresses for it.
 import { rnIsAdmin } from '../login/roles.ts'
 
 /** Lines of a message, never two blank ones in a row. */
 export const mailText = (...lines: string[]): string =>
   lines.filter((line, i) => line || lines[i - 1] !== '').join('\n')
 
-/** The addresses of a setting that holds several. */
+/** The e-mail addresses in a setting, where commas or semicolons separate them. */
 export const addressesIn = (setting: string | null | undefined): { label: string; email: string }[] =>
   (setting ?? '')
     .split(/[,;]/)

@@ -1,4 +1,4 @@
-// The address says which view shows, and where to go back to.
+// Reads and changes the page's address, which says which view shows and which page to go back to.
 import { rnBackLayerLeft, tab } from '../../theme/index.ts'
 
 const arrivalKey = 'rn.sayOnArrival'

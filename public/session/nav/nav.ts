@@ -65,7 +65,10 @@ export function rnPickTerritory(
   return panel
 }
 
-/** The territories to offer to a login: those whose stores it can read. Their names alone don't tell, because every login reads all of them. */
+/**
+ * The territories to offer to a login: those whose stores it can read. It isn't enough that a login can read a territory's name, because every login
+ * can read all names.
+ */
 export async function rnMyTerritories<T extends Territory>(
   client: Client,
   territories: T[] | PromiseLike<T[]>,

@@ -1,5 +1,5 @@
-// A step that was just taken can be taken back for a few seconds, also from the next page. The page behind the link does it, once: the
-// link carries a token that is good for this offer only.
+// Offers “Undo” for a few seconds after an act, also on the page that opens next. The link leads to the page that can undo the act. It carries a
+// token, so it works only once.
 import { element, html, parsed, tab } from '../../theme/index.ts'
 
 const RN_UNDO_KEY = 'rn.undo'
@@ -42,7 +42,7 @@ export function rnUndoPending(): UndoOffer | null {
   return null
 }
 
-/** Whether the step may be taken back. Asking uses the offer up. */
+/** Whether `token` belongs to the act that can still be undone. The answer is yes only once, because this call also ends the offer. */
 export function rnUndoTake(token: string | null | undefined): boolean {
   const offer = rnUndoPending()
   tab.remove(RN_UNDO_KEY)

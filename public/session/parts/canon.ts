@@ -1,5 +1,6 @@
-// Which catalogue product a written part number means. Leading zeros can tell two products apart, so the exact spelling goes first, and a
-// spelling that two products could claim answers nothing: a gap gets mended, a wrong match books stock and money on another product.
+// Finds the catalogue's product for a part number as somebody has written it. Leading zeros can tell two products apart, so the exact spelling is
+// tried first. A spelling that could mean two products finds none: a missing product is noticed, but a wrong one would be billed and taken from
+// stock.
 import { rnFallback, rnKeyFor, type Client, type Row } from '../../data/index.ts'
 
 type Written = string | number | null | undefined
@@ -54,7 +55,7 @@ export type CanonRow = Pick<
   'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'
 >
 
-/** The catalogue's own part number by exact spelling; null until the catalogue is loaded, like all that follows. */
+/** The catalogue's own part number by exact spelling. This and the next two are null until the catalogue is loaded. */
 export let RN_CANON: Map<string, string> | null = null
 /** The catalogue's own part number by a spelling without leading zeros; null where several products share that spelling. */
 export let RN_CANON_LOOSE: Map<string, string | null> | null = null

@@ -1,4 +1,4 @@
-// Products come in cases: the arithmetic of whole ones, and the two buttons beside a quantity that offer the next.
+// Rounds a quantity to whole cases, up or down, and draws the two buttons beside it that offer these quantities.
 import { html, type Markup } from '../../theme/index.ts'
 
 type Figure = number | string | null | undefined

@@ -18,7 +18,7 @@ const inCapitals = (found: Iterable<RegExpMatchArray>) =>
   [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
 /**
- * Finds the parts that the text "Contains" names, among sizes, grades and other words. A count at the beginning of the text is for every part, a
+ * Finds the part numbers in a kit's text "Contains", among sizes, grades and other words. A count at the beginning of the text is for every part, a
  * count before a part is for that part alone.
  */
 export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
@@ -36,14 +36,14 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
 
 export type KitRow = Pick<Row<'rn_product_components'>, 'component_part_no' | 'qty' | 'position' | 'resolved_id'>
 
-/** Each kit's rows, by the kit. */
+/** Groups the rows of several kits by the id of their kit. */
 export function byKit<R extends { parent_id: string }>(rows: R[]): Map<string, R[]> {
   const kits = new Map<string, R[]>()
   for (const row of rows) kits.set(row.parent_id, [...(kits.get(row.parent_id) ?? []), row])
   return kits
 }
 
-/** The text for "Contains": the workbook's own words, or the contents themselves if somebody has changed those since. */
+/** What a kit contains, as text: the price workbook's own words, or a list of the parts if somebody has changed them since. */
 export function containsOf(
   { part_no, description, contains_raw }: Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>,
   rows: KitRow[],

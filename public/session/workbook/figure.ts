@@ -10,7 +10,7 @@ import { UNANSWERED, type Cell } from './workbook.ts'
 export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string | number | boolean | null> =>
   typeof cell === 'object' && cell !== null
 
-/** A cell's words; none where it has no value. */
+/** A cell's content as text; empty for a blank cell, and for one that can't be read. */
 export const textIn = (cell: Cell | undefined): string => (isBroken(cell) ? '' : String(cell ?? '').trim())
 
 const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })

@@ -1,4 +1,4 @@
-// What the clipboard is given: rows as plain text, and as a table that says which cells are text.
+// Copies rows to the clipboard: as plain text, and as a table that says which cells are text.
 import { html, type Markup } from '../../theme/index.ts'
 
 /**
@@ -27,7 +27,10 @@ export function tableOf(rows: Pasted[][]): Markup {
   return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
 }
 
-/** Copies rows, and answers in which form; null for none. Safari accepts only what is given during the press itself, so it gets a promise. */
+/**
+ * Copies rows to the clipboard. Answers whether they are there as a table or only as plain text; null if there were no rows to copy. Safari accepts
+ * only what is given during the press itself, so it gets a promise.
+ */
 export async function toClipboard(reading: Promise<Pasted[][] | null>): Promise<'table' | 'plain' | null> {
   const flavour = (type: string, contentOf: (rows: Pasted[][]) => string) => ({
     [type]: reading.then(rows =>

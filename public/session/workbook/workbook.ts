@@ -1,4 +1,4 @@
-// Workbooks that people hand over and take away: whether a file is one, its tabs as rows of cells, and new ones as downloads.
+// Reads the workbooks that people choose on a page: whether a file is one, and its tabs as rows of cells. Also writes new workbooks, as downloads.
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx'
 import { unpack } from './archive.ts'
 import { download } from './download.ts'
@@ -9,8 +9,8 @@ export type Cell = string | number | boolean | Date | { error: string } | null
 const workbookNames = /\.(xlsx|xlsm|xls)$/i
 
 /**
- * What to say about a file that is no workbook by its name, nothing about one that is. The pickers show every file, because devices
- * disagree about which ones are workbooks.
+ * Says why a file can't be a workbook, going by its name; empty if it can be one. The pickers show every file, because devices disagree about which
+ * ones are workbooks.
  */
 export function rnNotASheet(file: { name?: string } | null | undefined, okExt = workbookNames): string {
   const name = file?.name || 'That file'

@@ -1,4 +1,4 @@
-// Who has copied a week's payouts for the bank before, and what has changed since.
+// Tells who has copied a week's payouts for the bank before, and what has changed since. Records each new copy.
 import { client } from '../../page/index.ts'
 import { money, rnToday, sum, toCents, usDate, weekDay } from '../../session/index.ts'
 import { grouped, html, withAnd, type Markup } from '../../theme/index.ts'

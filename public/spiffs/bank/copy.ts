@@ -67,7 +67,7 @@ async function mayCopy(): Promise<boolean> {
 /** Reads the table that the button names, or only the button's own row if it is inside that table. */
 async function readRows(button: HTMLElement): Promise<Copied | null> {
   if (!(await mayCopy())) return null
-  // The table is read before the copy is noted, because it may be redrawn meanwhile.
+  // The table's text is taken before the copy is recorded in the database, because the table may be redrawn in the meantime.
   const table = $<HTMLTableElement>(button.dataset.copy!)
   const read = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
   const why = button.dataset.copy === 'payTable' && (await noteCopy())

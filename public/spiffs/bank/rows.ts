@@ -15,7 +15,7 @@ export interface PayRow {
   method: 'Card' | 'Check'
   type: string
   amt: number
-  /** Why the bank may have had this payout with another list, or not with this one. Usually blank. */
+  /** A warning, if earlier copies of this list lack the payout, or if the bank may have had it with the list of another week. Usually blank. */
   note: string
 }
 
@@ -43,7 +43,7 @@ function noteOf({ list_week, rn_spiff_runs: { week_ending } }: Payout, isTurnedI
   return isMoved ? `moved here from ${usDate(list_week)}, which is turned in` : ''
 }
 
-/** `isTurnedIn`: whether the check-in sheet of this week is turned in. */
+/** Makes the rows of the list for the bank. `isTurnedIn`: whether the check-in sheet of this week is turned in. */
 export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string, isTurnedIn = false): PayRow[] {
   const keyOf = (line: Payout) =>
     JSON.stringify([payeeOf(line), line.payout_type, line.method, noteOf(line, isTurnedIn)])

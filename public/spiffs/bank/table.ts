@@ -7,7 +7,7 @@ import { forPaste, isRebate, sumPaid, type PayRow } from './rows.ts'
 export const typeTag = (type: string): Markup | string =>
   type && html`<span class="pill" data-type="${type}">${type}</span>`
 
-/** A pay card's number has 16 digits, one more than a spreadsheet keeps: it goes as text. */
+/** The cell for the number of a payee's card. It is copied as text, because it has 16 digits, one more than a spreadsheet keeps of a number. */
 export const accountCell = (row: PayRow): Markup =>
   row.acct
     ? html`<td class="mono below">${row.acct}</td>`
@@ -18,7 +18,7 @@ export const accountCell = (row: PayRow): Markup =>
 export const nameCell = ({ name, note }: PayRow): Markup =>
   html`<td data-copy-as="${name}">${name}${note && html` <small class="gold">${note}</small>`}</td>`
 
-/** `territoryOf` adds a column for the territory, which is shown but not copied. */
+/** The table that is copied for the bank. `territoryOf` adds a column for the territory, which is shown but not copied. */
 export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: PayRow) => string): Markup {
   return html`<table id="payTable" class="stacks">
     <thead><tr>
@@ -35,7 +35,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
   </table>`
 }
 
-/** Warns of payouts filed under another day, from a time when the distributor's weeks ended on it. The bank may have had them already. */
+/** Warns of payouts from a time when the distributor's weeks ended on another weekday. The bank may have had them with the list of that day. */
 export function filedNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]

@@ -65,7 +65,7 @@ Everybody else on this run stays in the week ending ${from}.`
 /** Says what was moved, in the line below the title. Every reading rewrites that line, so this is called after the reading. */
 function sayMoved(words: string): void {
   addRemark($('sub'), words, 'good')
-  // On a small screen the card may cover that line.
+  // On a small screen the open card may cover the line below the title, so the card says it, too.
   if ($('cMove').matches('.rnScreen')) tell('moveMsg', words, 'ok')
 }
 
@@ -111,7 +111,7 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
   )
   if (!error) ticked.clear()
   unanswered = status ? null : { run: row.run.id, lines: idsOf(movedLines), from, moved: movedWords }
-  // Read again after a refusal, too: the page may be out of date. Without an answer this waits until there is signal.
+  // The week is read again, also after a refusal, because the page may be out of date. If no answer came, that waits until there is signal.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
   restoreFocus()

@@ -1,4 +1,4 @@
-// What every territory pays out this week, and all of it in one copy for the bank.
+// The card that shows what the stores of each territory pay out in a week. All of it can be copied for the bank at once.
 import { scopeWords } from '../../page/index.ts'
 import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'

@@ -1,10 +1,10 @@
-// A week of the whole distributor, by the territory that each store belongs to now.
+// Divides a week's payouts of the whole distributor by territory: each store counts for the territory that it belongs to now.
 import type { Territory } from '../../session/index.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, Cash, Payout } from '../state.ts'
 
 export interface Entry {
-  /** Without an id: payouts of stores that are on no territory, or that could not be read. */
+  /** With a null `id`: the payouts of stores that are on none of the other territories here. */
   terr: { id: string | null; name: string }
   rows: PayRow[]
   /** The cash that the rep is owed, also for stores that have left the territory since. */

@@ -1,4 +1,4 @@
-// People who are missing in the bank's workbook, in the columns of that workbook.
+// The card that lists people who are missing in the bank's workbook. It has the same columns as the workbook, so that rows can be pasted there.
 import { usDay } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { nameOf, page, whenChanged } from '../state.ts'

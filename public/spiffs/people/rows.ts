@@ -1,4 +1,4 @@
-// Who is on this week's payout and new to the bank, or has no account there yet.
+// Finds the people in a week's payouts who are new to the bank, or whose card number is missing.
 import { rnAddDays, rnIsoOf, rnMidday, rnPot, usDay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { accountOf, forPaste, payeeOf } from '../bank/rows.ts'

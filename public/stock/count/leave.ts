@@ -47,7 +47,10 @@ async function leaveToHand(): Promise<void> {
   if ((await leaveCount()) && countOpen()) exitCount()
 }
 
-/** For the browser's Back. Answers false while the sheet stays open. */
+/**
+ * Runs when the browser's Back is pressed on the count sheet. Answers true if that has closed the sheet, and false if it stays open for now, because
+ * typed figures are not posted yet.
+ */
 function goBack(): boolean {
   const isFree = !isPosting() && !countDirty()
   if (isFree) exitCount()

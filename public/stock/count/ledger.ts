@@ -66,7 +66,10 @@ export async function enterReceipt(lines: { part_no: string; qty: number }[]): P
   return said.received
 }
 
-/** Looks for a sheet of this kind that was left before its posting was answered. `words`: that it was posted, or ''. `why`: why nobody can tell. */
+/**
+ * Finds out what became of an earlier sheet of this kind that was left before its posting was answered. `words`: that it was posted, or ''. `why`:
+ * the error, if the page can't find out.
+ */
 export async function lookForEarlier(mode: CountMode): Promise<{ words: string } | { why: string }> {
   const id = unanswered.id(actName(mode))
   const { data, error } = id

@@ -1,4 +1,5 @@
-// The count sheet's Post button. Each use of the sheet says with `setPostAct` what the button does.
+// The Post button of the count sheet. The sheet is also used for transfers, receipts and stock orders, and each use says with `setPostAct` what the
+// button does.
 import { numberIn, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { billOf } from '../parts.ts'

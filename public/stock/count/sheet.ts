@@ -67,7 +67,7 @@ function takeTyped(box: HTMLInputElement): void {
   countTotals()
 }
 
-/** `away`: what the person should know of goods that are on their way. */
+/** Opens the count sheet for one of its uses. `away`: sentences about goods that are on their way, for the person who counts. */
 export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []): void {
   const { title, sub, heads, post, crumb } = MODES[mode]
   assign(page, { COUNT_MODE: mode, ROWS: rows })
@@ -76,7 +76,7 @@ export function openSheet(mode: CountMode, rows: CountRow[], away: string[] = []
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
   $('cDiffWrap').hidden = mode !== 'count'
   $('xferToWrap').hidden = mode !== 'transfer'
-  // No parts can be added to a stock order. If others came with it, they are entered by a count or receipt of their own.
+  // No parts can be added to a stock order. If other parts came with it, they are entered by a count or receipt of their own.
   $('addStrip').hidden = mode === 'order'
   $('countPost').textContent = post
   const here = page.WH ? page.LOC!.name || 'Warehouse' : `Territory ${page.TERR!.name} inventory`

@@ -57,7 +57,9 @@ function keepLevel(part_no: string, par: number | null | undefined): void {
   else page.PAR.set(keyOf(part_no), { part_no, par })
 }
 
-/** The last save of each part's stock level. The next one waits for it, because on a weak line the later of two requests may arrive first. */
+/**
+ * The last save of each part's stock level. The next save waits for it, because over a weak connection the later of two requests may arrive first.
+ */
 const lastWrites = new Map<string, Promise<void>>()
 
 function saveTyped(box: HTMLInputElement): void {

@@ -1,4 +1,4 @@
-// What the ledger says is on board, and what a full van carries.
+// Reads what is on board according to the stock ledger, and the stock levels, which say what a full van carries.
 import { isLive, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { byBill, canonOf, keyOf, loadProducts } from '../parts.ts'

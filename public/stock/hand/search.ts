@@ -1,4 +1,4 @@
-// The search above the list. It also answers in a sentence whether the van has the part, even if the answer is none.
+// The search above the list of stock. It also answers in a sentence whether the van has the part, even if the list has no match.
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, canonOf, containsOf, nameOf, prodOf } from '../parts.ts'

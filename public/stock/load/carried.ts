@@ -1,4 +1,4 @@
-// Orders that the rep brings to the stores in person. The suggested load says which store has ordered a part.
+// Reads the orders that the rep brings to the stores in person, so that the lines of a suggested load can say which store has ordered the part.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'

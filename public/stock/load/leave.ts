@@ -15,7 +15,7 @@ export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
   savedLines = lines
 }
 
-/** Lines that were added on another device don't count as unsaved changes. */
+/** Notes that lines are on file, so that they don't count as unsaved changes. Called for lines that somebody has added on another device. */
 export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(...lines.map(lineText))
 
 export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(lineText).join() !== savedLines.join()

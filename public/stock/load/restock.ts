@@ -19,7 +19,7 @@ interface Sold {
   parts: Map<string, number>
 }
 
-/** What was sold off the van since its last load: each proposed line gives that as its reason. Null if it can't be read. */
+/** What was sold from the van since its last load. Each line that Restock proposes gives that as its reason. Null if it can't be read. */
 async function readSold(): Promise<Sold | null> {
   const place = page.LOC!.id
   const last = await client

@@ -46,7 +46,10 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
   return made.error?.code === '23505' ? null : refusal(made)
 }
 
-/** Why the ticket can't be saved any more, or null. If no line has changed nothing is written, so no other request would find out. */
+/**
+ * Why the ticket can't be saved any more, or null. This needs a request of its own: if no line has changed, the save writes nothing, and nothing
+ * would fail.
+ */
 async function whyTicketClosed(load: Load): Promise<string | null> {
   const [all, isReceived] = [page.LROWS, isReceiving()]
   const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
@@ -195,7 +198,7 @@ function outcome(blank: LoadLine[], late: string, { why, pulled }: RemovalResult
 /** The id of a ticket whose last save got no answer. */
 let unansweredTicket: string | null = null
 
-/** For a ticket that was left before its save was answered: says if it was saved after all. */
+/** The message that an earlier ticket was saved after all, if the rep had left it before the save was answered. Otherwise ''. */
 export async function lookForEarlier(): Promise<string> {
   if (!unansweredTicket) return ''
   const { data, error } = await client
@@ -210,7 +213,9 @@ export async function lookForEarlier(): Promise<string> {
     : ''
 }
 
-/** The lines of special orders, which the database puts on a van's next ticket by itself. Null when they can't be read. */
+/**
+ * The lines of special orders that the database has put on this ticket by itself, and that the screen hasn't shown yet. Null when they can't be read.
+ */
 async function readAddedSpecials({ id, linesShown }: Load): Promise<LoadLine[] | null> {
   const { data, error } = await readLines(id)
   if (error) return null

@@ -1,4 +1,4 @@
-// The last day whose calls a load is built for.
+// The last day whose planned calls a load ticket is to supply. The rep chooses it in the box “Through”.
 import { boxOf } from '../../page/index.ts'
 import { daysFrom, rnNextWeekEnd, rnToday } from '../../session/index.ts'
 

@@ -1,8 +1,9 @@
-// Compares what the van holds of a part with its average order. A part that was never counted is “unknown”, not out of stock.
+// Compares what the van holds of a part with how many of it a store orders at a time, on average. A part that was never counted is “unknown”, not out
+// of stock.
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 
-/** Average quantity of an order, by the parts' keys. */
+/** How many of a part a store orders at a time, on average, by the parts' keys. */
 export const USUAL = new Map<string, number>()
 
 type Tone = 'unknown' | 'out' | 'low'

@@ -26,7 +26,10 @@ interface Received {
   otherwise?: boolean
 }
 
-/** The names under which `unanswered` keeps receipts that got no answer: how those of this login begin, and the name for one order. */
+/**
+ * `unanswered` keeps each receipt that got no answer under a name. `actsOfLogin` is how the names of this login's receipts begin, and `actOf` the
+ * name for one order.
+ */
 const actsOfLogin = () => `arrival ${page.LOC!.id} ${page.ME!.id} `
 const actOf = (order: string) => actsOfLogin() + order
 
@@ -53,7 +56,7 @@ function outcome({ lines, units, loaded = [], skipped = [], otherwise }: Receive
 /** The message about a receipt. `stands`: the posted quantities. `otherwise`: an earlier press had posted it, with other quantities. */
 export const receiptWords = (stands: number[], otherwise: boolean): Markup => outcome({ ...sumOf(stands), otherwise })
 
-/** The messages above the list. The message about a second receipt is added to the first one. */
+/** The messages about received orders that are shown above the stock. The message about a second order is added to the first one. */
 let shownMessages: Markup[] = []
 function tellOutcome(received: Received): void {
   shownMessages = [...($('stockMsg').textContent ? shownMessages : []), outcome(received)]

@@ -41,7 +41,7 @@ async function readPickers() {
   return { stores, people }
 }
 
-/** Fills a list of choices, and keeps what is chosen: the list may arrive late. */
+/** Fills a list of choices. If the person has chosen from it already, the choice stays. */
 function fillChoices(id: string, first: string, options: { id: string; name: string | null }[]): void {
   const picker = $<HTMLSelectElement>(id)
   const chosen = picker.value

@@ -1,4 +1,4 @@
-// What the special-order card knows: the stores of this territory, what they asked for, and who people are.
+// What the special-order card knows: the stores of this territory, what they asked for, and people's names.
 import type { Row } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'

@@ -57,7 +57,10 @@ export interface OpenOptions {
   startsNew?: boolean
   /** The id of a call that was just saved, to be opened again. */
   visit?: string | null
-  /** The id of the call whose row was pressed. An older call opens at once. For the latest one the rep is asked, if the store has several. */
+  /**
+   * The id of the call whose row was pressed. If the store has several open calls, the rep is asked before the latest one opens. An older one opens
+   * at once.
+   */
   resumes?: string | null
   /** The list of visits, while it is being read again. The sheet waits for it. */
   list?: Promise<unknown>

@@ -116,7 +116,9 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   sayOpened(account, chosen, how, restored)
 }
 
-/** Says above the sheet what the rep has to know of it: unsaved work that is back, calls that the server may have, and what became of a merge. */
+/**
+ * Says above the sheet what the rep has to know of it: unsaved work that is back, an open call that isn't on this device, and what became of a merge.
+ */
 function sayOpened(
   account: Account,
   { call, copiedAt, merged, isLive: hasSignal }: Chosen,

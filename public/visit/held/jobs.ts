@@ -161,7 +161,10 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
   void readSenders(HELD, stranded, renderHeld)
 }
 
-/** `undated`: the rep was asked for the day, and hasn't said it. */
+/**
+ * `gone`: the job isn't on this device any more. `undated`: it isn't certain on which day the call was or when the store signed, and the rep was
+ * asked, but hasn't said it.
+ */
 type Outcome = 'sent' | 'offline' | 'error' | 'gone' | 'undated'
 
 /** Tries to reach the server, whose answers tell the right time, and corrects the dates of held work that this device has dated by a wrong clock. */
@@ -273,7 +276,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     let busyStore = ''
     for (const job of HELD) {
       if (await rnIsWorkedOn(job)) busyStore = job.label.account
-      // A count isn't sent by itself if the call's documents are held, too: `sendHeld` sends it before them.
+      // A count whose documents are held, too, is left out here: `sendHeld` sends it before its documents.
       else if (!isCount(job) || !heldInvoiceFor(job.payload.head.id)) ids.push(job.id)
     }
     await send($('sendHeld'), ids)

@@ -1,4 +1,4 @@
-// Held documents were made from the call's order, so the order must not change until they are sent or discarded.
+// Tells whether a call's order has changed since its held documents were made. It must stay the same until they are sent or discarded.
 import { keyOf } from '../catalogue.ts'
 import type { Line } from '../state.ts'
 import { heldInvoiceFor } from './jobs.ts'

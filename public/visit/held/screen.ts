@@ -248,7 +248,7 @@ async function sendNow(): Promise<void> {
   else await toSheet()
 }
 
-/** `sign`: opens the pad for a document. */
+/** Makes the buttons work in the view of a call's held documents. `sign`: opens the signature pad for a document. */
 export function wireHeldDocs(sign: (i: number) => void): void {
   addEventListener('rn-outbox-changed', ({ detail }) => {
     if (HELD_JOB && detail?.discarded?.id === HELD_JOB.id) isDiscarded = true

@@ -194,13 +194,16 @@ export async function readShelf(account: string): Promise<string | null> {
     if (!page.SHELVES.has(account)) await loadShelves(page.ACCTS.map(({ id }) => id))
   }
   if (page.SHELVES.has(account)) return null
-  // If the signal went before all shelves were read, the device may still have an older copy of this one.
+  // The copy of all shelves may lack this one, if the signal went before they were read. The device may still have an older copy of this shelf alone.
   if (!answer.error) keepShelf(account, answer.data)
   return answer.error?.message ?? null
 }
 
 const STORES_KEY = 'rn.stores'
-/** The stores that the territory's list had last on this device. With them, their calls can be requested before the stores are read. */
+/**
+ * The ids of the stores that the territory's list had last on this device; '' if the last list was another territory's. By these ids, the stores'
+ * calls can be requested before the stores are read.
+ */
 const storesOf = (territory: string): string => {
   const [of, ...ids] = device.read(STORES_KEY)?.split(' ') ?? []
   return of === territory ? ids.join(' ') : ''

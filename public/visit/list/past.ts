@@ -1,4 +1,4 @@
-// All calls of one store, to look at or to go on with.
+// Lists all calls of one store. A finished one can be looked at, and an open one resumed.
 import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { tidy } from '../../session/index.ts'

@@ -1,4 +1,4 @@
-// The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
+// Draws the Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { batches, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'

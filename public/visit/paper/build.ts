@@ -13,7 +13,7 @@ export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 /** What the heads and lines of documents are made from, besides the order itself. */
 export interface PaperInputs {
   account: Account
-  /** By the part's key, because the price list may spell a part number in another way than the shelf. */
+  /** By the part's key (`keyOf`), because the price list may spell a part number in another way than the shelf. */
   priceBy: Map<string, Price>
   prodBy: Map<string, Product>
   st: Settings | null

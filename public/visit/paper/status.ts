@@ -103,7 +103,7 @@ function unbilledOf(lines: Line[], toUpdate: Paper[] = [], specials?: ReturnType
   const uncounted = new Set(
     [...toUpdate, ...page.PAPER.filter(doc => isBesideOlder(doc, page.PAPER))].map(({ id }) => id),
   )
-  // A part may be billed under another number than the sheet's.
+  // A part may be billed under another number than the sheet's. So what is billed is found by the id of its line, if it has one.
   const keys = new Map(lines.flatMap(({ id, part_no }) => (id ? [[id, keyOf(part_no)]] : [])))
   return owed(
     lines.map(line => ({ part: keyOf(line.part_no), ordered: line.ordered! })),

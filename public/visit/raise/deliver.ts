@@ -1,4 +1,4 @@
-// Before an order is submitted to the warehouse, the rep reads what will be sent, and agrees.
+// Asks the rep before an order is submitted to the warehouse. The question says what will be sent.
 import { isInked, rnDocTitle } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import type { PaperInputs } from '../paper/build.ts'

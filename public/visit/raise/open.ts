@@ -16,7 +16,10 @@ const isToSend = (doc: Paper, i: number, open: Paper[]): boolean =>
   doc.kind !== 'credit' &&
   open.findIndex(({ kind }) => kind === doc.kind) === i
 
-/** `open`: the unfinished documents. The one to show comes first. */
+/**
+ * Saves the call with its unfinished documents (`open`, of which the first one shows next), and requests its special orders. `forDelivery`: also
+ * submits the drafts among these documents to the warehouse.
+ */
 export async function openExisting(open: Paper[], forDelivery: boolean, requests: Raise['requests']): Promise<Raised> {
   const toSend = forDelivery ? open.filter(isToSend) : []
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }

@@ -12,7 +12,7 @@ import { refuse } from './outcome.ts'
 
 type Choice = 'lost' | 'invoice'
 
-/** Asks the rep about each part that the van is short of. Answers the choices by the parts' keys; null when the rep cancels. */
+/** Asks the rep about each part that the van is short of. Answers the choices by the parts' keys (`keyOf`); null when the rep cancels. */
 function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   draw(
     $('shortRows'),

@@ -1,4 +1,4 @@
-// Special orders: parts that no van carries. Until they arrive they are requested from the distributor, and not billed.
+// Requests the ordered parts that no van carries (special orders) when a call's paper is made, and tells the rep which of them this paper leaves out.
 import type { Insert, Raised } from '../../data/index.ts'
 import { rnCanonRow, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -24,7 +24,10 @@ export const requestsFor = (visit: Visit, asked: Owed[], { account }: PaperInput
     }
   })
 
-/** Special orders that have arrived, but lie where this paper can't bill them: on the van for a delivery, else in the warehouse. Each as `2 × S`. */
+/**
+ * Special orders that have arrived, but lie where this paper can't bill them: on the van for a delivery, else in the warehouse. Each as a text like
+ * "2 × P12".
+ */
 const handedByOther = (lines: Line[], forDelivery: boolean): string[] =>
   lines
     .map(line => ({ line, qty: handedOverByOther(line, forDelivery) }))

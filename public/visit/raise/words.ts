@@ -45,8 +45,8 @@ const shortWords = (docs: Raised['docs'] = []): string =>
     .join('')
 
 /**
- * The message when no document was made: the existing ones were updated or submitted, and one of them opens next. `asked` and `left` are words to add,
- * about special orders and about parts that somebody else hands over.
+ * The message when no document was made: the existing ones were updated or submitted, and one of them opens next. `asked` and `left` are words to
+ * add, about special orders and about parts that somebody else hands over.
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   const { note, failed } = paperNoteOf(followed && { ...followed, unasked: [] })

@@ -1,5 +1,4 @@
-// Special orders that have arrived for the store. Once the rep or a driver can bring them, they are billed like other goods, on the store's next
-// invoice.
+// Finds out which of the store's arrived special orders this call's paper can bill: those that the rep or a driver has at hand.
 import { grouped } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { isBesideOlder, type Special } from '../paper/owed.ts'
@@ -47,7 +46,7 @@ function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[])
   return !isOver && !isTurnDownApproved(arrival) && isWith(arrival, forDelivery)
 }
 
-/** One entry for each part. `qty` and `all` have only those of its special orders that count. */
+/** Arrived special orders by part. `all`: those of the part's special orders that count here, and `qty`: their units together. */
 const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =>
   new Map(
     [...grouped(arrived, ({ part_no }) => keyOf(part_no))].map(([key, all]) => {

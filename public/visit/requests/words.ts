@@ -1,4 +1,4 @@
-// How a special order reads under its line of the summary.
+// Says under a line of the summary what became of the request for its special order, or offers to request it.
 import { RN_REQ_WORDS, rnIsAdmin, tidy, usDayAt } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'

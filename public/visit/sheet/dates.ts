@@ -1,4 +1,4 @@
-// The call's two dates. A wrong year hides the store from the calendar and the load forecast, so the rep is warned.
+// Warns the rep when the year of the call's date, or of its week, looks wrong: the store would be missing in the calendar and the load forecast.
 import { boxOf } from '../../page/index.ts'
 import { rnBookedWeek, rnMidday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -21,7 +21,9 @@ const screenful = 18
 const breath = 100
 let drawings = 0
 
-/** `comesIn`: the sheet is just opening. Of a long shelf, only the rows that will show are drawn at once, and the others afterwards. */
+/**
+ * Draws the sheet. `comesIn`: the sheet is just opening. Of a long shelf, only the rows that will show are drawn at once, and the others afterwards.
+ */
 export function renderSheet({ comesIn = false } = {}): void {
   const isThrow = isThrowCall()
   const drawing = ++drawings

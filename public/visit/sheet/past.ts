@@ -1,4 +1,4 @@
-// The columns of previous calls beside each line, and how many of them show.
+// Draws the columns of past calls beside the sheet's lines, and the buttons that show more or fewer of them.
 import { tell, withControlsOff } from '../../page/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'

@@ -1,4 +1,4 @@
-// The sheet's rows: a part, its stock level, what was counted, what is missing to the stock level, and what is ordered.
+// Draws the sheet's rows: a part, its stock level, what was counted, what is missing to the stock level, and what is ordered.
 import { missingOnShelf } from '../../data/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { tidyCount } from '../figures.ts'

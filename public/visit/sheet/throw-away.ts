@@ -1,4 +1,4 @@
-// The sheet of a throw-away call: what was thrown away, what it was worth, and why.
+// Draws the sheet of a call on a throw-away account: what was thrown away, what it was worth, and why.
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { lockedFor } from '../paper/status.ts'

@@ -1,4 +1,4 @@
-// What a rep types and presses on the sheet.
+// Handles what a rep types and presses on the sheet.
 import { boxOf, enterPresses, numberIn, tell, typedIn, wireGridKeys } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, assign, counted } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// What the van holds of a part, and what the call orders beyond that.
+// Says under a part what the van holds of it, by how much the order exceeds that, and whether a special order of it has arrived.
 import { tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isOem, isSpecial, keyOf } from '../catalogue.ts'
@@ -38,8 +38,7 @@ export function shortBy(line: Line): number {
 
 /**
  * Whether the van is short of a part by more than the distributor allows. If the allowance could not be read, the database checks it before anybody
- * signs.
- * OEM parts may always be short.
+ * signs. OEM parts may always be short.
  */
 export const isTooShort = (part: Pick<Line, 'part_no'>): boolean =>
   page.ALLOW_SHORT !== null && !isOem(part) && unitsLacking(owedFromVan(part)) > page.ALLOW_SHORT
@@ -55,7 +54,7 @@ function arrivalLine(line: Line): Markup | null {
   if (!arrival) return null
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
-    // If the rep has ordered the part all the same, the store gets it.
+    // The rep may have ordered the part all the same. Then it stays on this invoice.
     return html`special order turned down — ${state}${!line.ordered && '; off this invoice'}`
   }
   const qty = tidy(Number(arrival.qty))

@@ -1,4 +1,4 @@
-// One row of the order summary: what goes out, in how many cases, and for how much.
+// Draws the cells of a row on the order summary: how much is ordered, in how many cases, and for how much.
 import { rnCaseChips } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
@@ -21,7 +21,7 @@ export const casesCell = (line: Line): string => {
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
-/** Buttons that set another quantity: whole cases, or as many units coming back instead of going out. */
+/** Buttons that change a line's quantity: to whole cases, or from a sale to a return of as many units, and back. */
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
   const [qty, size] = [line.ordered ?? 0, orderedBy(line)]

@@ -1,4 +1,4 @@
-// What else can be done from the summary, behind one button.
+// The summary's menu for what is seldom needed: taking a payment on account.
 import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
 import { PAY_WAYS, rnRoaDialog, usDay } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'

@@ -1,4 +1,4 @@
-// What the order comes to, computed again after every change, and whether the van holds enough for it.
+// Adds up the order on the summary after every change, and says whether the van holds enough for it.
 import { tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
@@ -13,7 +13,7 @@ import { sumLines } from './order.ts'
 
 const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, one) => all + of(one), 0)
 
-/** Of all the call's lines, those that order more than the van holds. */
+/** The lines that order more than the van holds, each with the number of units that the van lacks. */
 export const shortLines = (lines: Line[] = page.LINES): Short[] =>
   lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 

@@ -1,4 +1,4 @@
-// What a rep types and presses in the rows of the summary.
+// Handles what a rep types and presses in the rows of the summary.
 import { numberIn, tell, wireGridKeys } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'

@@ -1,4 +1,4 @@
-// What is pressed around the summary's rows.
+// Handles presses on the summary's links and buttons outside its rows, for instance Save.
 import { boxOf, tell, withButtonOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isTyped } from '../draft.ts'
@@ -20,7 +20,7 @@ async function save(): Promise<void> {
   // If the last line was just set to 0, the summary has given way to the sheet.
   const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
   const saved = await withButtonOff('sumSave', null, () => persist('open', msg, { tells: true }))
-  // A rep who has typed on or gone elsewhere is left alone.
+  // If the rep has typed on or gone elsewhere since the press, the summary isn't drawn again, and no message is shown.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || isTyped()
   if (!saved || saved.isHeld || isLeft()) return
   await openSummary()

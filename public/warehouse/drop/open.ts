@@ -83,7 +83,7 @@ export async function noteSaved(id: string, now: Partial<Delivery>): Promise<voi
   await changed('round', 'drop')
 }
 
-/** Called when somebody else has changed the delivery first. */
+/** Says that somebody else has changed the delivery first, and reads it again. After some seconds the message is removed. */
 export async function sayChanged(id: string, words = CHANGED_WORDS): Promise<void> {
   say(id, words)
   await readAfterAct(id)

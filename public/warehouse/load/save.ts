@@ -10,7 +10,10 @@ import { say } from './writing.ts'
 /** The ids of lines on which somebody else has saved another quantity. The person was told, and may save again to replace it. */
 const toldLines = new Set<unknown>()
 
-/** Called when a save finds lines taken off the ticket. Saves the others, but not before a signature (`quiet`): the signer has to see it first. */
+/**
+ * Called when a save has found that lines were taken off the ticket. Reads the load again, and saves the other lines. Before a signature (`quiet`) it
+ * doesn't save them: the person who signs has to see the change first.
+ */
 async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
   const off = filled.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')

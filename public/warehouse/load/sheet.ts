@@ -1,4 +1,4 @@
-// The sheet of the open load, drawn from what the page knows.
+// Draws the warehouse's sheet of the open load.
 import { drawRows } from '../../page/index.ts'
 import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -8,7 +8,7 @@ import { dropTyped, isOutstanding, isShort, pulledQty, type PullLine } from './l
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
-/** Whether quantities can be changed: only until a second person has signed. */
+/** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
 /** Whether an addition is still to be fetched. Once a second person has signed the load, nothing is. */
 const isToFetch = (line: PullLine): boolean => isOutstanding(line) && !isSigned(page.DOC!)

@@ -1,4 +1,4 @@
-// What a load is worth. It has no customer, so it is priced off the list that most stores of its territory are on.
+// What a load is worth. A load has no customer, so its parts have the prices of the price list that most stores of its territory use.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { partKey, toCents } from '../../session/index.ts'

@@ -11,7 +11,7 @@ const postsOnVerify = async () => {
   return error ? null : data?.load_posts_on_verify !== false
 }
 
-/** Sorted down to the id, so that loads of one day don't change places when one of them is saved. */
+/** Reads what the list of loads shows. Loads of one day are sorted by van and id, so that they don't change places when one of them is saved. */
 export const readQueue = early(() =>
   Promise.all([
     client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),

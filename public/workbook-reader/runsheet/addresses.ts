@@ -1,4 +1,4 @@
-// Addresses that somebody wrote into one cell.
+// Splits an address that somebody wrote into a single cell: into the street, the city, the state and the ZIP.
 
 interface Address {
   address: string

@@ -29,7 +29,7 @@ export interface Card {
   labor_rate: number | null
   /** A fraction of the cost; 0 means sold at cost. */
   markup: number | null
-  /** Where the markup came from, when the settings tabs did not state it. */
+  /** Set if the markup was taken from the "Pricing" tab, because the "Set Up Sheet" has none. */
   markupFrom?: 'pricing'
 }
 
@@ -45,7 +45,7 @@ type CardReading =
     }
   | { ok: false; sheets: string[] }
 
-/** Templates put their rows in different places: a field is found by its label in the first column. */
+/** The numbers of the rows with this label in their first column. Fields are found by their labels, because templates have them in different rows. */
 function labelled(rows: Rows, label: RegExp): number[] {
   return rows.slice(0, 40).flatMap((_, i) => (label.test(cell(rows, i + 1, 1)) ? i + 1 : []))
 }
@@ -163,7 +163,7 @@ export const contactsFromCard = (card: Card): { role_label: string; name: string
   { role_label: 'Accounting', name: card.accounting_contact, email: card.accounting_email },
 ]
 
-/** The blank template's own instruction, left where a name belongs. */
+/** Whether a text is an instruction of the blank template, which somebody has left where a name belongs. */
 export const isTemplateText = (text: string): boolean => /fill\s*(this\s*)?in|info\s*sheet/i.test(text)
 
 export const cardName = ({ name }: Pick<Card, 'name'>, file: string): string =>

@@ -10,7 +10,7 @@ const dayMs = 86_400_000
 /** The day from which spreadsheets count their days. */
 const dayZero = Date.UTC(1899, 11, 30)
 
-/** What a cell holds, however it is shown: a date is a count of days. */
+/** A cell's value as the spreadsheet stores it: a date becomes its count of days. */
 const plain = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
 
 /** The date behind a spreadsheet's count of days, whatever the time. Null for a figure that is too far from any call to be one. */

@@ -1,5 +1,5 @@
-// Finds the parts and the calls on a runsheet, for those who read it and those who write on it. People insert rows and columns there, so parts are
-// found by their numbers, and calls by their dates.
+// Finds the parts and the calls on a runsheet, for the import, which reads it, and for the page "Excel cards", which writes on it. People insert rows
+// and columns there, so parts are found by their numbers, and calls by their dates.
 import { figureIn, withoutUnit, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
@@ -213,7 +213,10 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   }
 
   const wordsOn = (row: number) => places.map(place => writtenIn(rows[row - 1]?.[place]))
-  /** Whether a row below a sum only holds what the template's formulas make of it: the stock level less the sum, as if that were a count. */
+  /**
+   * Whether a row below a sum holds nothing but the results of the template's formulas: they take the sum for a count, and subtract it from the stock
+   * level.
+   */
   const isBelowSum = (row: number) =>
     addsUp(row - 1) &&
     columns.every(({ column }) => {

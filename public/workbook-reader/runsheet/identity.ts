@@ -1,4 +1,4 @@
-// What a workbook says of itself: whose it is, how old, and which of its tabs count. The import and the write-back go by it.
+// What a workbook says of itself: whose it is, how old, and which of its tabs count. The import of runsheets and the page "Excel cards" go by it.
 import { norm } from '../../session/names.ts'
 import { monthOf } from './dates.ts'
 
@@ -22,7 +22,7 @@ export function yearOf(name: string): number | null {
   return year ? Number(year) : null
 }
 
-/** Sorts names from old to new. One without a year counts as this year's, but comes before one that names this year. */
+/** Sorts names from old to new, by the year in each. A name without a year comes right before those with `thisYear`. */
 export const byYear =
   (thisYear: number) =>
   (one: string, other: string): number =>
@@ -74,8 +74,8 @@ export function runsheetsIn({ SheetNames }: { SheetNames: string[] }): string[] 
 }
 
 /**
- * The store that a file is named after, where its Info Sheet names another one (`name`, which led to `found`). Such a card was copied from the other
- * store's.
+ * If a card's "Info Sheet" names another store than its file does: the store that the file is named after, because such a card was copied from the
+ * other store's. `name` is the name on the sheet, and `found` the store that the card seems to belong to.
  */
 export function copiedFor<Account extends { id: string; name: string }>(
   file: string,

@@ -26,7 +26,7 @@ export interface Spiff {
   people: SpiffPerson[]
   /** Notes that somebody typed among the names. */
   ignored: string[]
-  /** Blocks whose column of payout accounts has another heading, and was found by what it holds. */
+  /** Groups of people (`Block`) whose column of payout accounts has an unusual heading, and was found by what it holds. */
   rescued: { kind: SpiffPerson['kind']; header: string; col: number }[]
   advisors: number
   technicians: number

@@ -24,7 +24,7 @@ export interface Pricing {
   repeats: string[]
   /** Texts in the column of part numbers that are no part numbers. */
   skipped: string[]
-  /** From this row on the sheet lists supplies and standard times. */
+  /** The first row of the list of supplies and standard times, which is below the parts; null without such a list. */
   legendRow: number | null
   hasIncentives: boolean
   hasTime: boolean
@@ -49,7 +49,7 @@ const headings: [string, RegExp][] = [
   ['labor_time', /^time$/i],
   ['markup', /^parts\s*mark\s*-?\s*up/i],
 ]
-/** If several columns have one of these headings, the first one counts: the sheet works out the others. */
+/** If several columns have one of these headings, the first column counts, because the others hold results of the sheet's own formulas. */
 const firstColumnCounts = ['part', 'markup']
 
 function columnsOf(rows: Rows, row: number): Map<string, number> {

@@ -32,18 +32,18 @@ export interface Visits {
   visits: CardVisit[]
   /** How many parts the grid has columns for. */
   columns: number
-  /** Rows left out because nobody can tell their date, and rows whose mistyped year was put right. */
+  /** `odd`: rows that are left out, because nobody can tell their date. `fixed`: rows whose mistyped year was put right. */
   odd: string[]
   fixed: string[]
   /** Rows that look like calls, but were not taken for any. */
   aside: string[]
-  /** Which calls further tabs have added, and which ones they have with other figures. */
+  /** Sentences about further tabs: which calls they have added, and which calls they have with other figures. */
   tabs: string[]
   /** Counted and filled quantities that can't be read, by row. */
   unread: string[]
 }
 
-/** Null when a call's date and week ending are believable: `rnVisitDateCheck`. */
+/** Answers null if a call's date and week ending are believable, and otherwise what is wrong with them (`rnVisitDateCheck`). */
 type DateCheck = (date: string | null, weekEnding: string | null) => VisitDateVerdict | null
 
 type FigureAt = ReturnType<typeof figuresOn>
@@ -88,7 +88,10 @@ type Reading =
         day?: string
       })
 
-/** `shelf`: the parts that the store carries, from the same workbook; empty if they could not be read. */
+/**
+ * Reads a store's past calls from all runsheet tabs of its workbook. `shelf`: the parts that the store carries, from the same workbook; empty if they
+ * could not be read.
+ */
 export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const tabs = runsheetsIn(book)
   const readTab = (name: string): Tab => ({ name, read: visitsOn(book, name, shelf, keyOf, check) })

@@ -1,4 +1,4 @@
-// Which stores the machines of a tab belong to: a proposal, which a person decides on.
+// Proposes the stores that the machines on a workbook's tab belong to. A person decides.
 import { custKey, norm } from '../../../session/index.ts'
 import type { StoreTab } from '../../../workbook-reader/equipment.ts'
 import type { Account, Settings } from '../../state.ts'
@@ -25,7 +25,7 @@ export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, terri
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
   const number = custKey(tab.customer_no)
   const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))
-  // A store of that name with another number is another store.
+  // An account with the tab's name, but with another customer number, is another store.
   const isOther = (account: { id: string }) => !!number && ![number, ''].includes(numberOnFile(account))
   const byName = accounts.filter(account => norm(account.name) === name && !isOther(account))
   const byNumber = number ? accounts.filter(account => numberOnFile(account) === number) : []

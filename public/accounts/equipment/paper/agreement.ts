@@ -20,7 +20,7 @@ const firstBox = () => rows()[0] && boxIn(rows()[0]!, 'part').focus()
 /** The agreement's id. If the answer was lost, another press makes no second one. */
 let agreement: string
 
-/** Each machine has its id from the row that it is typed into. */
+/** A row to type a machine into. The machine's id is made together with the row, so that another press adds no second machine. */
 const machineRow = () => html`<div class="machine" data-id="${crypto.randomUUID()}">
   <label class="f">Part <input name="part" placeholder="part number" autocomplete="off" spellcheck="false"></label>
   <label class="f">Description <input name="description" placeholder="what the machine is" autocomplete="off"></label>

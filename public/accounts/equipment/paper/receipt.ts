@@ -1,4 +1,4 @@
-// Machines that are collected: how each one came back, and the receipt for them.
+// The form for machines that are collected from the store: it asks how each one came back, and makes the receipt for them.
 import { tell, withButtonOff, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, html } from '../../../theme/index.ts'

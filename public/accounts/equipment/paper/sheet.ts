@@ -1,4 +1,4 @@
-// An agreement or a receipt on the screen: the sheet that is printed and signed.
+// Shows an agreement or a receipt on the screen, as the sheet that is printed and signed.
 import { client, tell, whyFailed } from '../../../page/index.ts'
 import { closeModal, openModal } from '../../../session/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'

@@ -18,7 +18,7 @@ import {
   type MachinePaper,
 } from './sheet.ts'
 
-/** What the window signs: the paper that showed when it opened, with its machines as they were read. */
+/** What is being signed: the agreement or receipt that was on screen when the window for signatures opened, with its machines as they were then. */
 interface Signing {
   kind: Kind
   paper: MachinePaper

@@ -1,4 +1,5 @@
-// The columns of a grid as they are stored. They say what is counted and at which rate, but not what was paid: each saved line keeps its own rate.
+// Adds and deletes columns of an account's incentive grid. Columns say what is counted and at which rate, but not what was paid: each saved payout
+// keeps its own rate.
 import { REMOVE_AGAIN, saveRows } from '../../../data/index.ts'
 import { client, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -126,7 +127,7 @@ async function deleteColumn(column: Column): Promise<void> {
   tell('spiffMsg', `Removed the ${words} column.`, 'ok')
 }
 
-/** Deletes the grid's columns, so that it can be built again from the price list. */
+/** Deletes the grid's columns, so that it can be built again from the incentives on the store's shelf. */
 export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return

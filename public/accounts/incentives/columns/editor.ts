@@ -103,7 +103,7 @@ async function press({ target: at }: MouseEvent): Promise<void> {
       return rebuildGrid()
     case 'addColumn': {
       const group = pressed.closest<HTMLElement>('[data-group]')!.dataset.group as Counted
-      // Some tablets leave the focus in the box that was typed in last.
+      // Notes where the focus is. Some tablets leave it in the box that was typed in last, although somebody has pressed a button since.
       const before = document.activeElement
       pressed.disabled = true
       const id = await addColumn(group)

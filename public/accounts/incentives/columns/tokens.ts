@@ -57,7 +57,7 @@ async function requestValue(column: Column, value: number): Promise<{ said: stri
     const row = { id, distributor_id, account_id, colour: colour!, new_value: value, requested_by: page.ME!.id! }
     const sent = await asks().insert(row).select('id')
     if (sent.status) ids.delete(key)
-    // Either this request was saved before, or a colleague has made one meanwhile: then nothing is found under this id.
+    // There is a request for this token already. If it has this id, an earlier press has saved it. If nothing has this id, a colleague has made it.
     return sent.error?.code === '23505' ? asks().select('id').eq('id', id) : sent
   }
 }

@@ -19,7 +19,7 @@ function isOnGrid({ file, period_start, period_end }: Report): boolean {
     : REPORT?.source_file === file
 }
 
-/** The warning; null where nothing was imported before, or nobody can tell. */
+/** A warning if days of the report were imported before. Null if they weren't, or if nobody can tell. */
 export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
   if (isOnGrid(report))
     return html`<b>Days of this report are on the grid already, and not saved yet.</b> ${ADDS_WARNING}`

@@ -37,7 +37,7 @@ export async function takeReport(file: File): Promise<void> {
   if (!tabs) return refuse('That file could not be read as a workbook.')
   const report = readReport(file.name, tabs)
   if (!report) return refuse('That sheet is empty.')
-  // Earlier imports are looked up before the review shows, so that nobody fills the grid without the warning.
+  // Earlier imports of the same days are looked up before the review shows. Otherwise somebody could fill the grid without being warned of them.
   const earlier = await earlierImport(FOR, report)
   await untilIdle()
   if (!isWanted()) return

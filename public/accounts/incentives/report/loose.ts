@@ -1,4 +1,5 @@
-// "Who are these?": people whom a report pays, and whose names this account doesn't know. Dealers' systems often know a technician by a number alone.
+// The section "Who are these?": people whom a commission report pays, and whose names this account doesn't know. Dealers' systems often know a
+// technician by a number alone.
 import { saveRows } from '../../../data/index.ts'
 import { client, insertRefusal, refusal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
@@ -75,8 +76,8 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
 }
 
 /**
- * Saves a report's names for a person, so that the next report is matched by itself. Names that others have added meanwhile stay. Returns why it
- * failed, or null.
+ * Saves the names by which a report calls a person, so that nobody is asked about them at the next report. Names that others have added meanwhile
+ * stay. Returns why it failed, or null.
  */
 async function remember(person: Employee, names: string[]): Promise<string | null> {
   const { data, error } = await table().select('name, dms_aliases').eq('id', person.id).maybeSingle()
@@ -114,7 +115,7 @@ export async function assignLoose(payee: LoosePayee): Promise<void> {
   if (!choice || !FOR || beingAdded.has(payee)) return
   if (choice === 'split') return openSplit(payee)
   const person = await whoIs(payee, choice, FOR)
-  // Meanwhile another account may show, or the report have been cleared.
+  // Another account may show by now, or somebody may have cleared the report.
   if (!person || !spiff.DMS_LOOSE.includes(payee)) return
   if (typeof person === 'string') {
     await redraw('card')

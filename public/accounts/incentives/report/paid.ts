@@ -1,4 +1,4 @@
-// "From the DMS report": sums of money that a dealer's commission report pays people, where the grid has no column to count in.
+// The section "From the DMS report": sums of money that a dealer's commission report pays people, where the grid has no column to count in.
 import { money, sum } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { noteNewValues } from '../draft.ts'

@@ -9,7 +9,7 @@ import { catalogueOf } from './catalogue.ts'
 /** The catalogue as the page knows it now. */
 export const catalogue = () => catalogueOf(page.PRODUCTS, resolveProduct)
 
-/** What the account's own price list pays this group for a product; null where that is nothing. */
+/** The incentive that this group gets for a product, as it is set on the store's shelf; null if there is none. */
 export function shelfRate(group: Counted, product: Product): number | null {
   const line = page.SHELVES.get(spiff.FOR ?? '')?.find(
     ({ active, product_id, part_no }) =>
@@ -19,7 +19,7 @@ export function shelfRate(group: Counted, product: Product): number | null {
   return rate > 0 ? rate : null
 }
 
-/** The product's own column, else the one for the amount that the price list pays. */
+/** The product's own column, else the column for the amount that the store's shelf has as its incentive. */
 function columnFor(group: Counted, product: Product): Column | undefined {
   const columns = spiff.COLS[group].filter(({ kind }) => kind === 'incentive')
   const rate = shelfRate(group, product)

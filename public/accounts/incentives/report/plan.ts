@@ -1,4 +1,4 @@
-// Who a report pays, and which of the account's people they are.
+// Finds out whom a commission report pays, and which of the account's people they are.
 import { sum, toCents } from '../../../session/index.ts'
 import { grouped } from '../../../theme/index.ts'
 import type { Employee } from '../../state.ts'
@@ -14,7 +14,7 @@ export interface Payee extends Pot {
   /** What the payee has earned, as the report itself says. */
   stated: number | null
   person: Employee | null
-  /** Whether the person was found by a name that was remembered from an earlier report. */
+  /** Whether the person was found by a name or number that was remembered from an earlier report. */
   isRemembered: boolean
 }
 

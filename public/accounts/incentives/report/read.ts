@@ -1,4 +1,4 @@
-// A dealer's commission report: what everybody sold in one period and what the dealer's own system says it earned them.
+// Reads a dealer's commission report: what everybody sold in one period, and what that has earned them by the dealer's own system.
 import type { WorkSheet } from '@e965/xlsx'
 import {
   figureIn,
@@ -47,7 +47,7 @@ export interface Report {
   lines: Sold[]
   services: Map<string, Check>
   money: Map<string, Check>
-  /** What each payee's own subtotal says, by type and code. */
+  /** The amount that the report itself states as each payee's subtotal, by `payeeKey`. */
   payees: Map<string, number>
   /** Cells that can't be read, by row. */
   unread: string[]

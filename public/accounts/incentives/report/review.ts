@@ -1,4 +1,4 @@
-// What a report says, and what filling the grid from it will do. Nothing is on the grid before somebody has seen this.
+// The review of a commission report: what it says, and what filling the grid from it would do. Nothing fills the grid before somebody has seen it.
 import { money, sum, tidy } from '../../../session/index.ts'
 import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
 import { faceOf, spiff } from '../state.ts'

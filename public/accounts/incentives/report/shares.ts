@@ -1,4 +1,4 @@
-/** Divides an amount evenly, in whole cents. The first share takes the rest, so that the sum is right. */
+/** Divides an amount evenly, in whole cents. The first share also gets the cents that are left over. */
 export function evenShares(total: number, people: number): number[] {
   const cents = Math.round(total * 100)
   const share = Math.floor(cents / people)

@@ -1,4 +1,4 @@
-// "Not on this grid": what a report pays somebody for a service that has no column.
+// The section "Not on this grid": asks what becomes of lines of a commission report for whose service the grid has no column.
 import { tell } from '../../../page/index.ts'
 import { money, tidy } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
@@ -13,7 +13,10 @@ import { addCount, addPay, shelfRate } from './place.ts'
 const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
   page.PRODUCTS.find(({ id }) => id === product_id)
 
-/** What a new column for this product would pay. Null where there can't be one: the product is unknown, or its column exists and is hidden. */
+/**
+ * What a new column would pay for one service with the line's product. Null where there can't be such a column: the product or its rate is unknown,
+ * or the product has a column already, which is hidden.
+ */
 function rateFor(line: UnplacedLine): number | null {
   const product = productOf(line)
   const isHidden = spiff.COLUMNS.some(

@@ -1,4 +1,4 @@
-// Turns what is on the card into the lines of the payout list.
+// Turns what is on the Incentives card into the lines of the payout list.
 import { sum, toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {

@@ -1,4 +1,4 @@
-// Save counts: the week on screen becomes what the store pays its people.
+// The button "Save counts": what is counted on screen for the week becomes what the store pays its people.
 import { askChoice, client, tell, withButtonOff, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'

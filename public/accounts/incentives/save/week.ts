@@ -1,4 +1,4 @@
-// Changes the week that the card shows. What is typed belongs to the week on screen, whatever date is in the box.
+// Changes the week that the Incentives card shows. What is typed belongs to the week on screen, whatever date is in the box.
 import { boxOf, onDateChosen, tell } from '../../../page/index.ts'
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'

@@ -1,4 +1,4 @@
-// The dialog in which a year gets its goals, its split and what it pays.
+// The dialog for a year's quotas: its goals, the share of each quarter, and the bonuses for reaching them.
 import { saveRows } from '../../../data/index.ts'
 import { client, onSubmit, readForm, tell, withDialogLocked } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
@@ -67,7 +67,9 @@ function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
   return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
 }
 
-/** Asks whether the following years may move. They have to if this year now ends with another week, because each week belongs to one year only. */
+/**
+ * Asks whether the later years may begin in another week. They have to if this year now ends earlier or later, because no week belongs to two years.
+ */
 const agreesToMove = (others: ReturnType<typeof movedYears>): Promise<boolean> => {
   const years = others.map(
     ({ plan, first_week_ending }) => `fiscal ${plan.fiscal_year} with the week ending ${usDate(first_week_ending)}`,

@@ -15,10 +15,13 @@ export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | '
 
 const planOf = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
 
-/** The week that the next year begins with. */
+/** The day on which the first week of the next year ends. */
 const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
 
-/** What a new year starts with: it begins where the one before it ended, and lasts until the next. Its goals are left blank. */
+/**
+ * What the form shows for a new year. The year begins where the one before it ended, and has 53 weeks instead of 52 if the year after it begins that
+ * late. Its goals are left blank.
+ */
 export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
   const [before, after] = [planOf(year - 1, plans), planOf(year + 1, plans)]
   const first_week_ending = before ? nextYearStart(before) : fiscalStart(year, start)

@@ -1,4 +1,4 @@
-// The workbook on which a territory kept its weekly sales before: which cells say what.
+// Reads the workbook in which a territory kept its weekly sales before it used this system.
 import type { WorkBook } from '@e965/xlsx'
 import {
   figureIn,

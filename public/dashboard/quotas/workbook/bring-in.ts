@@ -57,7 +57,7 @@ async function readDropped(file: File): Promise<void> {
 
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
-/** Saves the year with its goals. Sent again, it writes the same row. The database sets what the year pays. */
+/** Saves the year with its goals. Sent again, it writes the same row. The database fills in the bonus rates. */
 const setUpYear = ({ id, year, first, book }: Pending) =>
   // oxlint-disable-next-line fieldhand/one-way -- creates the year
   client

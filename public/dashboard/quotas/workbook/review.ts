@@ -1,4 +1,4 @@
-// What a workbook would bring in, and how that is told before anything is written.
+// Works out what a workbook would bring in, and tells the person before anything is written.
 import { money, percentOf, rnIsWeekEnd, rnSnapWeekEnd, totOf, unreadWords, usDate } from '../../../session/index.ts'
 import { counted, html, type Markup } from '../../../theme/index.ts'
 import { mmdd } from '../../figures.ts'

@@ -10,7 +10,7 @@ import { callBars } from './bars.ts'
 import { readCalls, type Call } from './read.ts'
 import { callTable } from './table.ts'
 
-/** Calls that were read without an error. After an error the next drawing reads them again. */
+/** The calls that were read so far, by `keyNow`. Calls that could not be read are missing, and the next drawing reads them again. */
 const callsRead = new Map<string, Call[]>()
 
 export const callsCard = ({ year }: Report): Markup =>

@@ -1,4 +1,4 @@
-// The price of one service in a year, as the sheet has it or as somebody has corrected it.
+// The price that a dealer charged for one service in a year: as the old runsheet has it, or as somebody has corrected it.
 import { rnCanWork } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { correctionKey } from '../../rows.ts'

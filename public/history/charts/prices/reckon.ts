@@ -1,4 +1,4 @@
-// The price of a service, from its parts and its labor; or, from a price, the markup on its cost.
+// Works out the price of a service from the cost of its goods, the markup, additional parts and labor; or, from a typed price, the markup.
 import { toCents } from '../../../session/index.ts'
 
 export const boxes = ['cost', 'markup', 'parts', 'hours', 'rate', 'service'] as const

@@ -1,4 +1,4 @@
-// Three years side by side, a month to a row.
+// A table of three years side by side, with a row for each month.
 import { html, type Markup } from '../../../theme/index.ts'
 import { sumTo } from '../../figures.ts'
 import { MON, pct, pctCell, usd } from '../../formats.ts'
@@ -10,8 +10,8 @@ interface Year {
 }
 
 /**
- * `years`: the newest comes first. `upto`: how many months of it are compared with the year before. `isOpen`: some purchases of the year are unknown,
- * so its sum is not compared.
+ * The table. `years`: the newest comes first. `upto`: how many of its months are compared with the year before. `isOpen`: some purchases of the
+ * newest year are unknown, so its sum is not compared.
  */
 export function monthsTable(years: Year[], upto: number, isOpen = false): Markup {
   const [now, before] = years as [Year, Year]

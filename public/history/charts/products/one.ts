@@ -120,7 +120,7 @@ function placesCard(report: Report): Markup {
   return card('hProduct', html`${name()} by ${where}${guide}`, sub, table)
 }
 
-/** The parts of a product line: a name that several parts are reported under. */
+/** The card with the parts of a product line. A product line is a name that several parts are reported under. */
 export function lineCard(report: Report): Markup | null {
   const parts = isLine(chosen.product!) ? partSums(report) : []
   if (!parts.length) return null

@@ -1,4 +1,4 @@
-// What was reported sold, product by product.
+// The table of what was reported sold, product by product.
 import { html, type Markup } from '../../../theme/index.ts'
 import { activeMonths } from '../../figures.ts'
 import { MON, pct, pctCell, usdBefore } from '../../formats.ts'

@@ -31,7 +31,10 @@ const partCell = (bill: string) =>
       : bill
   }`
 
-/** The ticket's quantities by part, from the part's first line. Special orders are left out while a ticket is built: the picker is for the van. */
+/**
+ * The ticket's quantities by part, from the part's first line. While a ticket is built, special orders are left out: the picker is for the van's own
+ * stock.
+ */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
   for (const line of page.LROWS.filter(({ special }) => isReceiving() || !special))
@@ -100,7 +103,9 @@ export function renderPicker(): void {
   findInPicker(0, false)
 }
 
-/** Copies the ticket's quantities into the picker, or `only` this part's. The box in use is left alone. */
+/**
+ * Copies the ticket's quantities into the picker's boxes, or with `only` that of this part alone. The box that somebody is typing in is left alone.
+ */
 export function copyFromTicket(only?: string): void {
   if ($('lPicker').hidden) return
   const onTicket = quantities()

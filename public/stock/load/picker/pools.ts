@@ -166,7 +166,7 @@ export async function loadComing(): Promise<void> {
   )
 }
 
-/** Null where the pool could not be read. */
+/** The parts of the list that was chosen in the picker. Null while that list has not been read, or could not be. */
 export function pickPool(mode: Pool): PoolRow[] | null {
   if (mode === 'previous') return PREV
   if (mode === 'coming') return COMING && COMING.rows

@@ -40,7 +40,10 @@ function takeOffTicket(part: string, cell: Element): void {
   paintCell(cell, { cq: caseOf(part) }, '')
 }
 
-/** `isDone`: the box was left, or an arrow pressed. Until then more digits may follow, so nothing is rounded or taken off the ticket. */
+/**
+ * Puts the quantity that is typed in the picker onto the ticket. `isDone`: the box was left, or an arrow pressed. Until then more digits may follow,
+ * so nothing is rounded or taken off the ticket.
+ */
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
   if (!page.LOAD || isReceiving()) return
   const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
