@@ -11,8 +11,9 @@ import { mayReadStores } from './reach.ts'
 const nothingPicked = () => ({
   /** The ticked territories. They only decide which stores are listed, not what the login may see. */
   terrs: new Set<string>(),
-  /** Ticked stores, in the order of ticking, and the one that the login is made on. */
+  /** The ids of the ticked stores, in the order of ticking. */
   stores: new Set<string>(),
+  /** The ticked store that the new login belongs to. It sees the others through a group. */
   home: null as string | null,
   q: '',
   gname: '',
@@ -36,7 +37,7 @@ function pickedStores(): Store[] {
   return [...picked.stores].flatMap(id => stores.get(id) ?? [])
 }
 
-/** The store that the login is made on. */
+/** The store that the new login belongs to. */
 export const pickedHome = (): string | null => picked.home
 
 export const planForPicked = (): GroupPlan => groupPlan(pickedStores(), groups ?? [])

@@ -38,7 +38,9 @@ let cur: HTMLInputElement | null = null
 let fresh = false
 /** The value of the box when the keypad opened, or when the page last got a `change` event. */
 let start = ''
-/** What was typed so far, even if the page has changed the value in the box. */
+/**
+ * The text that the next key adds to: what was typed, even if the page shows something else in the box. After a `change` event it is what the box shows.
+ */
 let buf = ''
 let hideTimer: number | undefined
 /** When a key that moves the focus was last pressed. */
