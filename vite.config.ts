@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { brotliCompressSync, constants } from 'node:zlib'
 import { Features, transform } from 'lightningcss'
 import { defineConfig, type Plugin, type Rolldown } from 'vite'
-import { madeFrom, sources } from './backend/sources.ts'
+import { fingerprintFile, sourcesFingerprint } from './backend/sources.ts'
 
 const pub = join(import.meta.dirname, 'public')
 const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'index.ts')))
@@ -82,7 +82,7 @@ let from = ''
 const pages = (): Plugin => ({
   name: 'pages',
   buildStart() {
-    from = sources()
+    from = sourcesFingerprint()
   },
   writeBundle({ dir }, bundle) {
     const out = (...names: string[]) => join(dir!, ...names)
@@ -122,7 +122,7 @@ const pages = (): Plugin => ({
     for (const name of Object.keys(files)) pack(out(name))
     writeFileSync(out('version.json'), JSON.stringify({ mark, files }))
     pack(out('version.json'))
-    writeFileSync(out(madeFrom), from)
+    writeFileSync(out(fingerprintFile), from)
   },
 })
 

@@ -6,8 +6,8 @@ import { hashPassword, isPassword } from './auth/passwords.ts'
 import { writeWhole } from './keys.ts'
 import { seed } from './migrate.ts'
 
-const signs = '23456789abcdefghjkmnpqrstuvwxyz'
-const four = () => Array.from({ length: 4 }, () => signs[randomInt(signs.length)]).join('')
+const passwordLetters = '23456789abcdefghjkmnpqrstuvwxyz'
+const fourLetters = () => Array.from({ length: 4 }, () => passwordLetters[randomInt(passwordLetters.length)]).join('')
 
 /** Fills an empty database with the demonstration distributor; everybody in it signs in with the password in `file`. */
 export async function fillDemonstration(pool: pg.Pool, file: string): Promise<void> {
@@ -17,17 +17,17 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
   if (state.empty) {
     console.log('Filling in the demonstration distributor …')
     // An existing password is kept, because another database of this folder may use it.
-    if (!existsSync(file)) writeWhole(file, `${four()}-${four()}\n`)
+    if (!existsSync(file)) writeWhole(file, `${fourLetters()}-${fourLetters()}\n`)
     await seed(pool, step => console.log(`  ${step}`))
   }
   // The first start may have ended before the people had their password, so every start looks for people without one. Only people of the
   // demonstration have an `instance_id`: other logins without a password wait for somebody to choose one.
-  const waiting = 'encrypted_password is null and instance_id is not null'
+  const lacksPassword = 'encrypted_password is null and instance_id is not null'
   const {
     rows: [left],
-  } = await pool.query(`select exists (select from auth.users where ${waiting}) as some`)
+  } = await pool.query(`select exists (select from auth.users where ${lacksPassword}) as some`)
   if (left.some && existsSync(file)) {
-    await pool.query(`update auth.users set encrypted_password = $1 where ${waiting}`, [
+    await pool.query(`update auth.users set encrypted_password = $1 where ${lacksPassword}`, [
       await hashPassword(readFileSync(file, 'utf8').trim()),
     ])
   }

@@ -3,11 +3,11 @@ import { closeSync, fsyncSync, openSync, readdirSync, renameSync, statSync } fro
 import { dirname, join } from 'node:path'
 
 /** Whether a program can wait until a folder has reached the disk. On Windows it can't. */
-const waitsForFolders = process.platform !== 'win32'
+const canFlushFolders = process.platform !== 'win32'
 
-function sync(path: string): void {
+function flushToDisk(path: string): void {
   const isFolder = statSync(path).isDirectory()
-  if (isFolder && !waitsForFolders) return
+  if (isFolder && !canFlushFolders) return
   const file = openSync(path, isFolder ? 'r' : 'r+')
   fsyncSync(file)
   closeSync(file)
@@ -15,8 +15,8 @@ function sync(path: string): void {
 
 /** Renames a folder after all that is in it has reached the disk. */
 export function moveWhole(from: string, to: string): void {
-  for (const name of readdirSync(from, { recursive: true }) as string[]) sync(join(from, name))
-  sync(from)
+  for (const name of readdirSync(from, { recursive: true }) as string[]) flushToDisk(join(from, name))
+  flushToDisk(from)
   renameSync(from, to)
-  sync(dirname(to))
+  flushToDisk(dirname(to))
 }

@@ -31,25 +31,25 @@ interface Embedded {
 }
 
 /** The size of each file of the engine's write-ahead log. The engine has room to go on if two more of them fit. */
-const logFile = 16 * 2 ** 20
+const logFileBytes = 16 * 2 ** 20
 
 function hasRoom(dataDir: string): boolean {
   const { bavail, bsize } = statfsSync(dataDir)
-  return bavail * bsize >= 2 * logFile
+  return bavail * bsize >= 2 * logFileBytes
 }
 
 const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
 
 /**
- * Opens the embedded Postgres. `known`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new database
- * is made.
+ * Opens the embedded Postgres. `hadDatabase`: the folder has held a database before. If it is empty now, its disk is probably missing, so no new
+ * database is made.
  */
-export async function openEmbedded(dataDir?: string, from?: string, known = false): Promise<Embedded> {
-  if (known && dataDir && !filesIn(dataDir).length) stopForMissing(dataDir)
+export async function openEmbedded(dataDir?: string, from?: string, hadDatabase = false): Promise<Embedded> {
+  if (hadDatabase && dataDir && !filesIn(dataDir).length) stopForMissing(dataDir)
   const deadline = new BigInt64Array(new SharedArrayBuffer(8))
   let thread: Worker | null = null
   async function startThread(): Promise<Worker> {
-    thread = await start({ dataDir, from, deadline })
+    thread = await startEngine({ dataDir, from, deadline })
     thread.once('exit', () => {
       thread = null
     })
@@ -62,7 +62,7 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
     return startThread()
   }
   await (dataDir ? openFolder(dataDir, startThread) : startThread())
-  const watching = setInterval(() => void cancelOverdue(deadline).catch(() => {}), 250).unref()
+  const overdueTimer = setInterval(() => void cancelOverdue(deadline).catch(() => {}), 250).unref()
   return {
     poolConfig: {
       stream: () => streamTo(async () => thread ?? restartThread()),
@@ -82,33 +82,33 @@ export async function openEmbedded(dataDir?: string, from?: string, known = fals
     },
     cancelStatement: () => void Atomics.store(deadline, 0, 1n),
     async close() {
-      clearInterval(watching)
-      if (thread) await end(thread)
+      clearInterval(overdueTimer)
+      if (thread) await endThread(thread)
     },
   }
 }
 
 let program: Promise<WebAssembly.Module> | null = null
 
-async function start(given: Omit<ThreadOptions, 'program'>): Promise<Worker> {
+async function startEngine(options: Omit<ThreadOptions, 'program'>): Promise<Worker> {
   program ??= readFile(createRequire(import.meta.url).resolve('@electric-sql/pglite/pglite.wasm')).then(file =>
     WebAssembly.compile(file),
   )
-  const workerData: ThreadOptions = { ...given, program: await program }
+  const workerData: ThreadOptions = { ...options, program: await program }
   const thread = new Worker(new URL('./thread.js', import.meta.url), { workerData, name: 'engine' })
-  let why = new Error('the engine ended as it started')
+  let exitError = new Error('the engine ended as it started')
   thread.on('error', (error: Error) => {
-    why = error
+    exitError = error
   })
   await new Promise<void>((ready, failed) => {
-    thread.once('message', () => ready()).once('exit', () => failed(why))
+    thread.once('message', () => ready()).once('exit', () => failed(exitError))
   })
   // The thread keeps the process running only while somebody waits for it.
   thread.unref()
   return thread
 }
 
-async function end(thread: Worker): Promise<void> {
+async function endThread(thread: Worker): Promise<void> {
   thread.ref()
   thread.postMessage('close')
   await once(thread, 'exit')
@@ -118,7 +118,7 @@ async function end(thread: Worker): Promise<void> {
 function streamTo(startThread: () => Promise<Worker>): Duplex {
   let thread: Worker
   const send = (pieces: Uint8Array[]) => thread.postMessage(Buffer.concat(pieces))
-  const line = new Duplex({
+  const connection = new Duplex({
     read() {},
     write(piece: Uint8Array, _, done) {
       send([piece])
@@ -129,28 +129,28 @@ function streamTo(startThread: () => Promise<Worker>): Duplex {
       done()
     },
     final(done) {
-      line.push(null)
+      connection.push(null)
       done()
     },
   })
   async function connect(): Promise<void> {
     thread = await startThread()
     const onAnswer = (answer: unknown) => {
-      if (answer instanceof Uint8Array) line.push(answer)
+      if (answer instanceof Uint8Array) connection.push(answer)
     }
     let why: Error | undefined
     thread.on('message', onAnswer)
     thread.once('error', (error: Error) => {
       why = error
     })
-    thread.once('exit', () => line.destroy(why))
-    line.once('close', () => thread.off('message', onAnswer))
+    thread.once('exit', () => connection.destroy(why))
+    connection.once('close', () => thread.off('message', onAnswer))
     thread.ref()
-    line.emit('connect')
+    connection.emit('connect')
   }
   const nothing = () => {}
-  return Object.assign(line, {
-    connect: () => void connect().catch((error: Error) => line.destroy(error)),
+  return Object.assign(connection, {
+    connect: () => void connect().catch((error: Error) => connection.destroy(error)),
     setNoDelay: nothing,
     setKeepAlive: nothing,
     ref: () => thread.ref(),
@@ -196,7 +196,7 @@ async function makeDatabase(dataDir: string): Promise<void> {
   const draft = `${dataDir}.new`
   rmSync(draft, { recursive: true, force: true })
   mkdirSync(draft, { recursive: true, mode: 0o700 })
-  await end(await start({ dataDir: draft, deadline: new BigInt64Array(1) }))
+  await endThread(await startEngine({ dataDir: draft, deadline: new BigInt64Array(1) }))
   rmSync(dataDir, { recursive: true, force: true })
   moveWhole(draft, dataDir)
 }
@@ -208,14 +208,14 @@ export const stopForDamaged = (folder: string, why: string) =>
   )
 
 /** Where `npm run move` leaves the old data folder, and the file in there that names the server. */
-export const movedFrom = (folder: string): string => `${folder}-moved`
-export const movedTo = 'moved-to'
+export const movedFolderOf = (folder: string): string => `${folder}-moved`
+export const movedToFile = 'moved-to'
 
 function stopForMissing(folder: string): never {
-  const note = join(movedFrom(folder), movedTo)
+  const note = join(movedFolderOf(folder), movedToFile)
   // If this folder's database was moved to a server, nobody is told to restore the folder from a copy. There would be two databases, each with other
   // work in it.
-  if (existsSync(movedFrom(folder)))
+  if (existsSync(movedFolderOf(folder)))
     stopWith(
       `The books of ${folder} were moved to a Postgres server${existsSync(note) ? `: ${readFileSync(note, 'utf8')}` : ''}. ` +
         'Start with the DATABASE_URL that they were moved to.',

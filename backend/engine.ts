@@ -4,7 +4,7 @@ import { Socket } from 'node:net'
 import pg from 'pg'
 import { openEmbedded } from './embedded.ts'
 import { stopWith } from './settings.ts'
-import { tidy } from './tidy.ts'
+import { startUpkeep } from './tidy.ts'
 
 export interface Engine {
   pool: pg.Pool
@@ -21,15 +21,15 @@ interface EngineOptions {
   /** A file with a dump to start from, for an engine in memory. */
   from?: string | undefined
   /** Whether the folder has held a database before. If it is empty now, its disk is probably missing, so no new database is made. */
-  known?: boolean
+  hadDatabase?: boolean
 }
 
-export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
+export async function openEngine({ url, dataDir, from, hadDatabase }: EngineOptions = {}): Promise<Engine> {
   if (!url) {
-    const { poolConfig, dump, cancelStatement, close } = await openEmbedded(dataDir, from, known)
+    const { poolConfig, dump, cancelStatement, close } = await openEmbedded(dataDir, from, hadDatabase)
     const pool = poolOf(poolConfig)
     pool.on('connect', sayTimeout)
-    const stopTidying = tidy(pool, cancelStatement)
+    const stopTidying = startUpkeep(pool, cancelStatement)
     return {
       pool,
       dump,
@@ -45,11 +45,11 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
   const options = '-c timezone=UTC -c jit=off'
   // Idle connections are kept for a while: each remembers how it has planned its statements, and runs those five times as fast.
   const keptAlive = { keepAlive: true, keepAliveInitialDelayMillis: 5000, idleTimeoutMillis: 10 * 60_000 }
-  const open = new Set<Socket>()
+  const sockets = new Set<Socket>()
   const stream = () => {
-    const line = new Socket().once('close', () => open.delete(line))
-    open.add(line)
-    return line
+    const socket = new Socket().once('close', () => sockets.delete(socket))
+    sockets.add(socket)
+    return socket
   }
   const pool = poolOf({
     options,
@@ -59,14 +59,14 @@ export async function openEngine({ url, dataDir, from, known }: EngineOptions = 
     stream,
     ...keptAlive,
   })
-  openSockets.set(pool, open)
+  openSockets.set(pool, sockets)
   return {
     pool,
     async close() {
       // A dead connection never confirms its end, so it is cut off after a while.
-      const late = setTimeout(() => open.forEach(line => line.destroy()), 2000)
+      const cutOffTimer = setTimeout(() => sockets.forEach(socket => socket.destroy()), 2000)
       await pool.end()
-      clearTimeout(late)
+      clearTimeout(cutOffTimer)
     },
   }
 }
@@ -96,9 +96,10 @@ const openSockets = new WeakMap<pg.Pool, Set<Socket>>()
  * for a quarter of an hour. Returns a function that stops the watch.
  */
 function closeSilent(pool: pg.Pool, time: number): () => void {
-  const heard = [...(openSockets.get(pool) ?? [])].map(line => [line, line.bytesRead] as const)
+  const bytesBefore = [...(openSockets.get(pool) ?? [])].map(socket => [socket, socket.bytesRead] as const)
   const timer = setTimeout(() => {
-    for (const [line, bytes] of heard) if (line.bytesRead === bytes) line.destroy(new Error('it has fallen silent'))
+    for (const [socket, bytes] of bytesBefore)
+      if (socket.bytesRead === bytes) socket.destroy(new Error('it has fallen silent'))
   }, time)
   return () => clearTimeout(timer)
 }
@@ -132,29 +133,29 @@ export function isOutage(error: unknown): boolean {
   return 'away' in (error as object) || /^(08|53[0-3]|57P)/.test(code)
 }
 
-/** Lends `work` a connection. If nothing arrives on the connection for `longest` milliseconds, it is taken for dead and closed. */
+/** Lends `work` a connection. If nothing arrives on the connection for `maxSilence` milliseconds, it is taken for dead and closed. */
 export async function borrow<T>(
   pool: pg.Pool,
   work: (client: pg.PoolClient) => Promise<T>,
-  longest?: number,
+  maxSilence?: number,
 ): Promise<T> {
   const client = await pool.connect().catch((error: Error) => {
     throw asUnreachable(error)
   })
   let dropped: Error | undefined
   // A connection that drops also rejects the running query. Without a listener the event would end the process. The first error says why.
-  const heard = (error: Error) => {
+  const noteDrop = (error: Error) => {
     dropped ??= error
   }
-  client.on('error', heard)
-  const stopWatching = longest && closeSilent(pool, longest)
+  client.on('error', noteDrop)
+  const stopWatching = maxSilence && closeSilent(pool, maxSilence)
   try {
     return await work(client)
   } catch (error) {
     throw dropped ? asUnreachable(dropped) : error
   } finally {
     if (stopWatching) stopWatching()
-    client.off('error', heard)
+    client.off('error', noteDrop)
     client.release(dropped)
   }
 }
@@ -163,7 +164,7 @@ export async function borrow<T>(
 export const transaction = <T>(
   pool: pg.Pool,
   work: (client: pg.PoolClient) => Promise<T>,
-  longest?: number,
+  maxSilence?: number,
 ): Promise<T> =>
   borrow(
     pool,
@@ -178,5 +179,5 @@ export const transaction = <T>(
         throw error
       }
     },
-    longest,
+    maxSilence,
   )

@@ -5,7 +5,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { extname, join, normalize, sep } from 'node:path'
 import { listen } from './listen.ts'
 
-const types: Record<string, string> = {
+const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -25,7 +25,7 @@ interface FileServer {
   close: () => Promise<void>
 }
 
-interface Settings {
+interface PageSettings {
   /** Where the pages find the backend, when that is not their own address. */
   url?: string | undefined
   key: string
@@ -34,7 +34,7 @@ interface Settings {
 const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
 /** Paths in a version's folder. What is there never changes, because each version has a folder of its own. */
-const versioned = /^[\da-f]{12}[/\\]/
+const versionedPath = /^[\da-f]{12}[/\\]/
 
 /**
  * Serves the built application in the folder `dir`. `settings` tells the pages where the backend is and which key to send; it is served as
@@ -48,7 +48,7 @@ export async function serveFiles({
   port = 0,
 }: {
   dir: string
-  settings: Settings
+  settings: PageSettings
   backend?: RequestListener
   host?: string
   port?: number
@@ -58,15 +58,15 @@ export async function serveFiles({
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
     const path = fileOf(request.url ?? '/')
-    if (path === 'settings.js') return text(response, settingsScript(settings), types['.js']!)
-    void serve(dir, path, request, response)
+    if (path === 'settings.js') return sendText(response, settingsScript(settings), contentTypes['.js']!)
+    void sendFile(dir, path, request, response)
   }
   const { address, close } = await listen(answer, host, port)
   return { url: `${address.replace('127.0.0.1', 'localhost')}/`, close }
 }
 
 /** `keepsMails`: this backend writes mails to files, so pages don't promise anybody one in their inbox. */
-const settingsScript = ({ url, key }: Settings) =>
+const settingsScript = ({ url, key }: PageSettings) =>
   `window.RN_BACKEND = { url: ${url ? JSON.stringify(url) : 'location.origin'}, key: ${JSON.stringify(key)}, keepsMails: true }\n`
 
 /** The file that an address names below the served folder; null when it would lead out of it. */
@@ -82,7 +82,7 @@ function fileOf(address: string): string | null {
   return file === '' || file.endsWith(sep) ? file + 'index.html' : file
 }
 
-async function serve(
+async function sendFile(
   dir: string,
   path: string | null,
   { method, headers: { 'if-none-match': known, 'accept-encoding': acceptedEncodings = '' } }: IncomingMessage,
@@ -90,13 +90,13 @@ async function serve(
 ): Promise<void> {
   const file = path === null ? '' : join(dir, path)
   const plain = await stat(file).catch(() => null)
-  if (!plain?.isFile()) return text(response, await notFoundText(dir, path), types['.html']!, 404)
+  if (!plain?.isFile()) return sendText(response, await notFoundText(dir, path), contentTypes['.html']!, 404)
   const packed = /\bbr\b/.test(acceptedEncodings) ? await stat(`${file}.br`).catch(() => null) : null
   const found = packed ?? plain
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
   const headers = {
-    'content-type': types[extname(file)] ?? 'application/octet-stream',
-    'cache-control': versioned.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'content-type': contentTypes[extname(file)] ?? 'application/octet-stream',
+    'cache-control': versionedPath.test(path!) ? 'public, max-age=31536000, immutable' : 'no-cache',
     // Only our own pages may show a page in a frame. Otherwise another site could do that, and trick people into pressing our buttons.
     'content-security-policy': "frame-ancestors 'self'",
     vary: 'accept-encoding',
@@ -117,7 +117,7 @@ const notFoundText = (dir: string, path: string | null) =>
     ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.')
     : 'There is no such file.'
 
-function text(response: ServerResponse, body: string, type: string, status = 200): void {
+function sendText(response: ServerResponse, body: string, type: string, status = 200): void {
   response
     .writeHead(status, { 'content-type': type, 'cache-control': 'no-cache', 'content-length': Buffer.byteLength(body) })
     .end(body)

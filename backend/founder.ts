@@ -35,17 +35,17 @@ export async function passwordLinkFor(
   const user = await transaction(pool, async client => {
     const firstRow = async (sql: string, ...values: string[]) =>
       (await client.query<{ id: string; name: string }>(sql, values)).rows[0]
-    const known = await firstRow(
+    const knownLogin = await firstRow(
       `
       select p.id from distributors d join profiles p on p.distributor_id = d.id join auth.users u on u.id = p.id
       where lower(d.name) = lower($1) and lower(p.email) = $2`,
       distributor,
       email,
     )
-    if (known) return known
+    if (knownLogin) return knownLogin
     if ((await administrators(client, distributor)).length) return null
     // An earlier start may have made the distributor and the login already: its link was not used in time, or the address was wrong.
-    const firm =
+    const distributorRow =
       (await firstRow('select id from distributors where lower(name) = lower($1)', distributor)) ??
       (await firstRow('insert into distributors (name) values ($1) returning id', distributor))
     await firstRow(
@@ -58,16 +58,20 @@ export async function passwordLinkFor(
       select id, email, 'distributor_admin', $2 from auth.users where lower(email) = $1
       on conflict do nothing`,
       email,
-      firm!.id,
+      distributorRow!.id,
     )
-    const made = await firstRow('select id from profiles where email = $1 and distributor_id = $2', email, firm!.id)
-    if (made) return made
-    const other = await firstRow(
+    const newLogin = await firstRow(
+      'select id from profiles where email = $1 and distributor_id = $2',
+      email,
+      distributorRow!.id,
+    )
+    if (newLogin) return newLogin
+    const theirDistributor = await firstRow(
       'select name from distributors where id = (select distributor_id from profiles where lower(email) = $1)',
       email,
     )
     return stopWith(
-      `${email} is a login of ${other?.name ?? 'another distributor'}. Name that in DISTRIBUTOR, or another address in ADMIN_EMAIL.`,
+      `${email} is a login of ${theirDistributor?.name ?? 'another distributor'}. Name that in DISTRIBUTOR, or another address in ADMIN_EMAIL.`,
     )
   })
   return user && resetLink({ pool, url: backendUrl, returnTo: [app] }, user.id, new URL('app.html', app).href)

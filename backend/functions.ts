@@ -34,14 +34,14 @@ export function functionService({
     ['SUPABASE_PUBLISHABLE_KEYS', JSON.stringify({ default: keys.publishable })],
     ['SUPABASE_SECRET_KEYS', JSON.stringify({ default: keys.secret })],
   ])
-  const loaded = new Map<string, Promise<Handler>>()
+  const handlers = new Map<string, Promise<Handler>>()
 
   return async call => {
     const name = names.find(name => call.path === `/${name}` || call.path.startsWith(`/${name}/`))
     if (!name) return json(404, { code: 'not_found', message: 'There is no such function.' })
     try {
-      if (!loaded.has(name)) loaded.set(name, load(join(dir, name, 'index.ts'), env))
-      const handler = await loaded.get(name)!
+      if (!handlers.has(name)) handlers.set(name, load(join(dir, name, 'index.ts'), env))
+      const handler = await handlers.get(name)!
       return await answerOf(await handler(requestOf(call, url)))
     } catch (error) {
       console.error(`The function ${name} failed`, error)
@@ -77,12 +77,14 @@ async function load(entry: string, env: Map<string, string>): Promise<Handler> {
 }
 
 function requestOf({ method, path, query, headers, body }: Call, url: string): Request {
-  const sent = Object.entries(headers).filter((header): header is [string, string] => typeof header[1] === 'string')
-  const bare = method === 'GET' || method === 'HEAD'
+  const sentHeaders = Object.entries(headers).filter(
+    (header): header is [string, string] => typeof header[1] === 'string',
+  )
+  const hasNoBody = method === 'GET' || method === 'HEAD'
   return new Request(`${url}/functions/v1${path}?${query}`, {
     method,
-    headers: sent,
-    body: bare ? null : Uint8Array.from(body),
+    headers: sentHeaders,
+    body: hasNoBody ? null : Uint8Array.from(body),
   })
 }
 

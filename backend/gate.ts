@@ -3,10 +3,11 @@
 export interface Asker {
   /** The id of the login that asks, or the network address if nobody is signed in. */
   who: string
+  /** Whether the asker has gone, so that nobody gets the answer. */
   isLeft?: (() => boolean) | undefined
 }
 
-interface Waiting {
+interface WaitingWork {
   asker: Asker
   go: () => void
   fail: (error: unknown) => void
@@ -31,13 +32,13 @@ export function throwIfLeft({ isLeft }: Asker): void {
 /** Whether work wasn't begun because its asker had left. */
 export const hasLeft = (error: unknown): boolean => error instanceof Error && 'hasLeft' in error
 
-/** Lets `most` pieces of work run at a time. `empty` is called when none runs any more. */
-export function gate(most: number, empty = () => {}): Gate {
-  const queues = new Map<string, Waiting[]>()
-  let busy = 0
+/** Lets `most` pieces of work run at a time. `onIdle` is called when none runs any more. */
+export function gate(most: number, onIdle = () => {}): Gate {
+  const queues = new Map<string, WaitingWork[]>()
+  let running = 0
 
   /** Takes the next piece of work in line. Its asker then goes to the end of the line. */
-  function* next(): Generator<Waiting> {
+  function* takeNext(): Generator<WaitingWork> {
     for (const [who, [first, ...others]] of queues) {
       queues.delete(who)
       if (others.length) queues.set(who, others)
@@ -45,17 +46,17 @@ export function gate(most: number, empty = () => {}): Gate {
     }
   }
 
-  function passOn(): void {
-    for (const { asker, go, fail } of next()) {
+  function startNext(): void {
+    for (const { asker, go, fail } of takeNext()) {
       if (!asker.isLeft?.()) return go()
       fail(leftError())
     }
-    if (!--busy) empty()
+    if (!--running) onIdle()
   }
 
   return {
     async run(asker, work) {
-      if (busy < most) busy += 1
+      if (running < most) running += 1
       else
         await new Promise<void>((go, fail) =>
           queues.set(asker.who, [...(queues.get(asker.who) ?? []), { asker, go, fail }]),
@@ -63,7 +64,7 @@ export function gate(most: number, empty = () => {}): Gate {
       try {
         return await work()
       } finally {
-        passOn()
+        startNext()
       }
     },
     waiting: who =>
@@ -71,7 +72,7 @@ export function gate(most: number, empty = () => {}): Gate {
         ({ asker }) => !asker.isLeft?.(),
       ).length,
     clear(why) {
-      for (const { fail } of next()) fail(why)
+      for (const { fail } of takeNext()) fail(why)
     },
   }
 }

@@ -5,12 +5,12 @@ import { readFileSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type pg from 'pg'
 import { isOutage, transaction } from './engine.ts'
-import { checkRights, readyRoles } from './roles.ts'
+import { checkRights, ensureRoles } from './roles.ts'
 import { stopWith } from './settings.ts'
 
 export const migrationsDir = join(import.meta.dirname, '../supabase/migrations')
 const seedsDir = join(import.meta.dirname, '../supabase/seeds')
-const { version: release } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json'), 'utf8')) as {
+const { version: appVersion } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json'), 'utf8')) as {
   version: string
 }
 
@@ -20,13 +20,13 @@ export const schemaText = () =>
     .map(({ text }) => text)
     .join('\n')
 
-const sqlIn = (dir: string) =>
+const sqlFilesIn = (dir: string) =>
   readdirSync(dir)
     .filter(file => file.endsWith('.sql'))
     .sort()
     .map(file => join(dir, file))
 
-const seeds = () => sqlIn(seedsDir)
+const seeds = () => sqlFilesIn(seedsDir)
 
 /** All that `seed` runs. The dates in it are counted from the day on which it runs. */
 export const seedText = () =>
@@ -36,13 +36,13 @@ export const seedText = () =>
 
 /** All migrations in the order in which they run. First comes `platform.sql` as version 0: it makes what the hosted service brings by itself. */
 export const migrations = (dir = migrationsDir) =>
-  [join(import.meta.dirname, 'platform.sql'), ...sqlIn(dir)].map(file => {
+  [join(import.meta.dirname, 'platform.sql'), ...sqlFilesIn(dir)].map(file => {
     const [, version = '0', name] = /^(?:(\d+)_)?(.*)\.sql$/.exec(basename(file))!
     return { file, version, name, text: readFileSync(file, 'utf8') }
   })
 
 /** A fingerprint of what a migration does. Comments and line breaks do nothing, so they don't change it. */
-export const markOf = (text: string) =>
+export const fingerprintOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
 /**
@@ -50,7 +50,7 @@ export const markOf = (text: string) =>
  * database was empty before.
  */
 export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fresh: boolean; ran: string[] }> {
-  await readyRoles(pool)
+  await ensureRoles(pool)
   const {
     rows: [there],
   } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
@@ -60,21 +60,21 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
     : await pool.query<{ version: string; mark: string; by: string | null }>(
         `select version, mark, obj_description('supabase_migrations'::regnamespace) as by from supabase_migrations.schema_migrations`,
       )
-  const done = new Map(rows.map(({ version, mark }) => [version, mark]))
-  const releasedFiles = migrations(dir)
-  const marks = new Map(releasedFiles.map(({ version, text }) => [version, markOf(text)]))
-  if ([...done].some(([number, mark]) => marks.get(number) !== mark)) {
+  const ranMarks = new Map(rows.map(({ version, mark }) => [version, mark]))
+  const allMigrations = migrations(dir)
+  const marks = new Map(allMigrations.map(({ version, text }) => [version, fingerprintOf(text)]))
+  if ([...ranMarks].some(([number, mark]) => marks.get(number) !== mark)) {
     const by = rows[0]?.by
     stopWith(
-      by && by !== release
-        ? `Fieldhand ${by} has brought these books up to date, and this is ${release}. ` +
+      by && by !== appVersion
+        ? `Fieldhand ${by} has brought these books up to date, and this is ${appVersion}. ` +
             `Go on with ${by}, or put back the backup that you made before the upgrade.`
         : 'This database was made by another version of Fieldhand, and there is no way from it to this one. ' +
             'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
     )
   }
   if (!fresh) await checkRights(pool)
-  const pending = releasedFiles.filter(({ version }) => !done.has(version))
+  const pending = allMigrations.filter(({ version }) => !ranMarks.has(version))
   if (!fresh && pending.length)
     console.log('The database is being brought up to date. This can take minutes. Stopped meanwhile, it begins anew.')
   await transaction(pool, async client => {
@@ -86,9 +86,9 @@ export async function migrate(pool: pg.Pool, dir = migrationsDir): Promise<{ fre
       )
     }
     // If somebody goes back to an older version, it reads here which version this database needs.
-    if (pending.length) await client.query(`comment on schema supabase_migrations is '${release}'`)
+    if (pending.length) await client.query(`comment on schema supabase_migrations is '${appVersion}'`)
   }).catch(async (error: Error & { code?: string }) => {
-    if (fresh && (error.code === '42501' || (error.code?.startsWith('42') && (await isTaken(pool)))))
+    if (fresh && (error.code === '42501' || (error.code?.startsWith('42') && (await hasOthersTables(pool)))))
       stopWith(
         `The database in DATABASE_URL can't be filled: ${error.message}. It has to be empty, and its user has to own it.`,
       )
@@ -113,7 +113,7 @@ export async function seed(pool: pg.Pool, tell: (step: string) => void = () => {
 }
 
 /** Whether a database has tables or schemas that aren't ours. */
-async function isTaken(pool: pg.Pool): Promise<boolean> {
+async function hasOthersTables(pool: pg.Pool): Promise<boolean> {
   const { rowCount } = await pool.query(`
     select from pg_class where relnamespace = 'public'::regnamespace
     union all select from pg_namespace where nspname !~ '^(pg_.*|information_schema|public)$'`)

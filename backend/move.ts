@@ -3,7 +3,7 @@ import './node.ts'
 import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type pg from 'pg'
-import { movedFrom, movedTo } from './embedded.ts'
+import { movedFolderOf, movedToFile } from './embedded.ts'
 import { isOutage, openEngine, openServer, transaction } from './engine.ts'
 import { lockFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
@@ -22,7 +22,7 @@ interface Table {
   link: string | null
 }
 
-const tables = `
+const tablesSql = `
   select c.oid::regclass::text as name,
     (select string_agg(quote_ident(attname), ', ') from pg_attribute
      where attrelid = c.oid and attnum > 0 and not attisdropped and attgenerated = '') as columns,
@@ -35,18 +35,18 @@ const tables = `
 
 /** Copies every row into a database that has the same tables and no distributor yet. `tell` hears each tenth of the way, in percent. */
 export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: number) => void = () => {}): Promise<void> {
-  const { rows: all } = await to.query<Table>(tables)
+  const { rows: allTables } = await to.query<Table>(tablesSql)
   await transaction(from, source =>
     transaction(to, async target => {
-      let whole = 0
-      for (const { name } of all) {
+      let totalRows = 0
+      for (const { name } of allTables) {
         const { rows } = await source.query<{ count: string }>(`select count(*) from ${name}`)
-        whole += Number(rows[0]!.count)
+        totalRows += Number(rows[0]!.count)
       }
-      let done = 0
-      const tenths = () => Math.floor((10 * done) / whole)
+      let copiedRows = 0
+      const tenthsDone = () => Math.floor((10 * copiedRows) / totalRows)
       const alterEach = async (change: (table: Table) => string | false) => {
-        for (const table of all) {
+        for (const table of allTables) {
           const text = change(table)
           if (text) await target.query(`alter table ${table.name} ${text}`)
         }
@@ -54,7 +54,7 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
       await alterEach(({ unlink }) => unlink ?? false)
       // Triggers stay off, because the rows that they have written are copied, too.
       await alterEach(() => 'disable trigger user')
-      for (const { name, columns, numbered } of all) {
+      for (const { name, columns, numbered } of allTables) {
         await target.query(`delete from ${name}`)
         await source.query(`declare found no scroll cursor for select to_json(t)::text as row from ${name} t`)
         for (;;) {
@@ -64,9 +64,9 @@ export async function copyRows(from: pg.Pool, to: pg.Pool, tell: (percent: numbe
             `insert into ${name} (${columns}) overriding system value select ${columns} from json_populate_recordset(null::${name}, $1)`,
             [`[${rows.map(({ row }) => row).join()}]`],
           )
-          const before = tenths()
-          done += rows.length
-          if (tenths() > before) tell(10 * tenths())
+          const before = tenthsDone()
+          copiedRows += rows.length
+          if (tenthsDone() > before) tell(10 * tenthsDone())
         }
         await source.query('close found')
         if (numbered)
@@ -85,7 +85,7 @@ async function move(): Promise<void> {
   if (!url) return stopWith('Name the Postgres server in DATABASE_URL.')
   if (!lockFolder(data)) stopWith(`Fieldhand is running on ${data}. Stop it first.`)
   const dataDir = join(data, 'db')
-  const [from, to] = [await openEngine({ dataDir, known: true }), await openServer(url)]
+  const [from, to] = [await openEngine({ dataDir, hadDatabase: true }), await openServer(url)]
   await migrate(from.pool)
   await migrate(to.pool)
   const { rowCount } = await to.pool.query('select from distributors limit 1')
@@ -93,11 +93,11 @@ async function move(): Promise<void> {
   await copyRows(from.pool, to.pool, percent => console.log(`${percent} % of the rows are there.`))
   await Promise.all([from.close(), to.close()])
   // The old data folder gets another name. Otherwise a start without DATABASE_URL would go on with the old data.
-  renameSync(dataDir, movedFrom(dataDir))
+  renameSync(dataDir, movedFolderOf(dataDir))
   const { host, pathname } = new URL(url)
-  writeFileSync(join(movedFrom(dataDir), movedTo), host + pathname)
+  writeFileSync(join(movedFolderOf(dataDir), movedToFile), host + pathname)
   console.log(
-    `The books are in DATABASE_URL now: start with it from here on. What they were stays in ${movedFrom(dataDir)}.`,
+    `The books are in DATABASE_URL now: start with it from here on. What they were stays in ${movedFolderOf(dataDir)}.`,
   )
 }
 

@@ -3,7 +3,7 @@ import type pg from 'pg'
 import { isOutage, longestSilence, transaction } from './engine.ts'
 import { json, type Serve } from './http.ts'
 
-const outage = () =>
+const outageAnswer = () =>
   json(503, { code: 'PGRST000', message: "The database can't be reached or is full. Try again in a while." })
 
 /** Tells whether an outage is over. The statement writes something, because a full database can still be read. */
@@ -11,34 +11,34 @@ const tryToWrite = 'create temp table room on commit drop as select n from gener
 
 /** Answers a function that guards a service: while the database is away, the service answers every request with an outage. */
 export function guardOutage(pool: pg.Pool): (serve: Serve) => Serve {
-  let away = false
-  let asking: Promise<void> | null = null
+  let isAway = false
+  let retry: Promise<void> | null = null
 
   const tryAgain = () =>
     transaction(pool, client => client.query(tryToWrite), longestSilence)
       .then(
         () => {
-          away = false
+          isAway = false
           console.log('The database is back.')
         },
         () => {},
       )
       .finally(() => {
-        asking = null
+        retry = null
       })
 
   return serve => async call => {
-    if (away) await (asking ??= tryAgain())
-    if (away) return outage()
+    if (isAway) await (retry ??= tryAgain())
+    if (isAway) return outageAnswer()
     try {
       const answer = await serve(call)
       // An edge function sends requests to this server, too. In an outage it answers with an error of its own, which is replaced here.
-      return away && answer.status >= 500 ? outage() : answer
+      return isAway && answer.status >= 500 ? outageAnswer() : answer
     } catch (error) {
       if (!isOutage(error)) throw error
-      if (!away) console.error(`The database is away: ${(error as Error).message}`)
-      away = true
-      return outage()
+      if (!isAway) console.error(`The database is away: ${(error as Error).message}`)
+      isAway = true
+      return outageAnswer()
     }
   }
 }

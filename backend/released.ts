@@ -2,18 +2,19 @@
 // run these migrations, and never run them again, so every change has to be a new file.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { markOf, migrations, migrationsDir } from './migrate.ts'
+import { fingerprintOf, migrations, migrationsDir } from './migrate.ts'
 
-const marksOf = (dir: string) => new Map(migrations(dir).map(({ file, text }) => [basename(file), markOf(text)]))
+const fingerprintsIn = (dir: string) =>
+  new Map(migrations(dir).map(({ file, text }) => [basename(file), fingerprintOf(text)]))
 
-const listIn = (dir: string) => join(dir, '../released.txt')
+const listFileOf = (dir: string) => join(dir, '../released.txt')
 
 /**
  * The released migrations by file name: the fingerprint of each (`mark`), and the version that it first went out with. Empty before the first
  * release.
  */
 export function releasedIn(dir = migrationsDir): Map<string, { mark: string; since: string }> {
-  const list = listIn(dir)
+  const list = listFileOf(dir)
   const lines = existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : []
   return new Map(
     lines.map(line => {
@@ -26,15 +27,15 @@ export function releasedIn(dir = migrationsDir): Map<string, { mark: string; sin
 /** What is wrong with the migrations, in sentences: all that would make existing databases differ from new ones. */
 export function faultsIn(dir = migrationsDir): string[] {
   const released = releasedIn(dir)
-  const marks = marksOf(dir)
+  const marks = fingerprintsIn(dir)
   const names = [...marks.keys()]
-  const last = names.findLastIndex(name => released.has(name))
+  const lastReleased = names.findLastIndex(name => released.has(name))
   return [
     ...[...released]
       .filter(([name, { mark }]) => marks.get(name) !== mark)
       .map(([name]) => `${name} was released: put it back as it was, and write what changes into a new file.`),
     ...names
-      .slice(0, Math.max(last, 0))
+      .slice(0, Math.max(lastReleased, 0))
       .filter(name => !released.has(name))
       .map(name => `${name} comes before what was released: let \`npx supabase migration new\` name it.`),
   ]
@@ -45,8 +46,10 @@ export function release(version: string, dir = migrationsDir): void {
   const faults = faultsIn(dir)
   if (faults.length) throw new Error(faults.join('\n'))
   const released = releasedIn(dir)
-  const lines = [...marksOf(dir)].map(([name, mark]) => `${name} ${mark} ${released.get(name)?.since ?? version}\n`)
-  writeFileSync(listIn(dir), lines.join(''))
+  const lines = [...fingerprintsIn(dir)].map(
+    ([name, mark]) => `${name} ${mark} ${released.get(name)?.since ?? version}\n`,
+  )
+  writeFileSync(listFileOf(dir), lines.join(''))
 }
 
 // `npm version` runs this file.

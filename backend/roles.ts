@@ -9,19 +9,19 @@ import { stopWith } from './settings.ts'
 const roles = ['anon', 'authenticated', 'service_role']
 
 /** Makes the roles where they are missing, or says who can. */
-export async function readyRoles(pool: pg.Pool): Promise<void> {
+export async function ensureRoles(pool: pg.Pool): Promise<void> {
   const { rows } = await pool.query<{ me: string }>('select quote_ident(current_user) as me')
-  const refused = (error: Error) => {
+  const stopRefused = (error: Error) => {
     if (isOutage(error)) throw error
     stopWith(
       `The user in DATABASE_URL can't act for those who send requests: ${error.message}. An administrator of that server ` +
         `runs backend/roles.sql there, and then: grant ${roles.join(', ')} to ${rows[0]!.me};`,
     )
   }
-  await pool.query(readFileSync(join(import.meta.dirname, 'roles.sql'), 'utf8')).catch(refused)
+  await pool.query(readFileSync(join(import.meta.dirname, 'roles.sql'), 'utf8')).catch(stopRefused)
   await transaction(pool, async client => {
     for (const role of roles) await client.query(`set local role ${role}`)
-  }).catch(refused)
+  }).catch(stopRefused)
 }
 
 /** Ends the start if the roles have lost their rights: a dump loses them when it is restored before the roles exist, or by another user. */

@@ -29,7 +29,7 @@ const fileSql = (space: string, name: string) =>
   `case ${space} when 'public'::regnamespace then '' when 'private'::regnamespace then 'private/' end || ${name} || '.sql'`
 
 /** Reads tables and types. Each column, and each rule for several columns, is read by itself, because later migrations may have added it. */
-const tables = `
+const tablesSql = `
   select ${fileSql('relnamespace', 'relname')} as file, c.oid::regclass::text as name, relkind = 'r' as is_table, (
       select json_agg(text order by place) from written.statements where id in (c.oid, c.reltype)) as texts, (
       select json_agg(concat_ws(' ', quote_ident(attname), format_type(atttypid, atttypmod), case when attnotnull then 'not null' end,
@@ -50,7 +50,7 @@ const tables = `
  * Reads functions, views, row rules, indexes and triggers. A migration that changes one of these writes all of it anew. Row rules, indexes and
  * triggers are put below their table, triggers in the order in which they fire.
  */
-const wholes = `
+const thingsSql = `
   with statement as materialized (
     -- Of what was taken off and made anew the earlier ones count, too.
     select *, (pg_identify_object(class, id, 0)).identity is null as is_gone from written.statements
@@ -75,7 +75,7 @@ const wholes = `
   group by file, part order by part`
 
 /** What people who are signed in may do with a table, a view or a function, if that differs from what they usually may. */
-const rights = `
+const rightsSql = `
   select file, string_agg(may, ', ' order by may) as may
   from (
     select file, usual, lower(privilege_type) || coalesce(' (' || string_agg(part, ', ' order by part) || ')', '') as may
@@ -97,12 +97,12 @@ const rights = `
  */
 function asWritten(texts: string[]): { note: string; text: string } {
   const all = texts.map(text => /((?:^--.*\n)*)^ *(\w[^]*)/m.exec(text)!)
-  const made = all.findLastIndex(([, , text]) => text!.startsWith('create'))
-  const told = all.findLastIndex(([, note]) => note && !note.startsWith('-- As before'))
-  const text = all.slice(made).map(([, , text]) => `${text!.trim()};\n`)
+  const lastCreated = all.findLastIndex(([, , text]) => text!.startsWith('create'))
+  const lastCommented = all.findLastIndex(([, note]) => note && !note.startsWith('-- As before'))
+  const text = all.slice(lastCreated).map(([, , text]) => `${text!.trim()};\n`)
   return {
     note: all
-      .slice(Math.max(told, 0))
+      .slice(Math.max(lastCommented, 0))
       .map(([, note]) =>
         note!.replace(/^-- As before[^\w`]+(?:and )?([\w`]?)/, (_, first) => first && `-- ${first.toUpperCase()}`),
       )
@@ -126,7 +126,7 @@ const inPlainSql = (rule: string) =>
  * The comment that the migrations have above a column or a rule of a table; empty if there is none. `line`: the column or rule. `texts`: the
  * statements that made and changed the table.
  */
-function noteOn(line: string, texts: string[]): string {
+function commentOn(line: string, texts: string[]): string {
   const start = /^\w+ (?!\()/.exec(line)?.[0] ?? line
   const noted = /((?:^ *--.*\n)+)^ *(?:alter table \S+ )?(?:add (?:column )?)?(.*)/gm
   const note = texts.flatMap(text => [...text.matchAll(noted)]).findLast(([, , under]) => under!.startsWith(start))
@@ -143,15 +143,15 @@ interface Table {
 }
 
 function tableText({ name, is_table, texts, columns, rules, is_guarded }: Table): string {
-  const lines = [...columns, ...rules].map(inPlainSql).map(line => `${noteOn(line, texts)}  ${line}`)
-  const secured = texts
+  const lines = [...columns, ...rules].map(inPlainSql).map(line => `${commentOn(line, texts)}  ${line}`)
+  const rowSecurity = texts
     .filter(text => /row level security\s*$/.test(text))
     .map(text => asWritten([text]))
     .at(-1)
   return [
     `${asWritten(texts.slice(0, 1)).note}create ${is_table ? 'table' : 'type'} ${name}${is_table ? '' : ' as'} (\n${lines.join(',\n')}\n);\n`,
     is_guarded ? `call private.guard_figures('${name}');\n` : '',
-    secured ? `${secured.note && '\n'}${secured.note}${secured.text}` : '',
+    rowSecurity ? `${rowSecurity.note && '\n'}${rowSecurity.note}${rowSecurity.text}` : '',
   ].join('')
 }
 
@@ -166,20 +166,20 @@ export async function schemaOf(pool: pg.Pool): Promise<Map<string, string>> {
       files.set(row.file, `${before ? `${before}\n` : ''}${write(row)}`)
     }
   }
-  await read<Table & { file: string }>(tables, tableText)
-  await read<{ file: string; things: { texts: string[]; calls: string | null }[] }>(wholes, ({ things }) => {
+  await read<Table & { file: string }>(tablesSql, tableText)
+  await read<{ file: string; things: { texts: string[]; calls: string | null }[] }>(thingsSql, ({ things }) => {
     let paragraph = ''
     for (const { texts, calls } of things) {
       const { note, text } = asWritten(texts)
       // A trigger without a comment gets the one of its function.
-      const [does = ''] = /^(?:--.*\n)+/.exec((calls && files.get(calls)) || '') ?? []
-      const said = note || (paragraph.includes(does) ? '' : does)
-      paragraph += `${paragraph && said && '\n'}${said}${text}`
+      const [functionComment = ''] = /^(?:--.*\n)+/.exec((calls && files.get(calls)) || '') ?? []
+      const comment = note || (paragraph.includes(functionComment) ? '' : functionComment)
+      paragraph += `${paragraph && comment && '\n'}${comment}${text}`
     }
     return paragraph
   })
   await read<{ file: string; may: string | null }>(
-    rights,
+    rightsSql,
     ({ may }) => `-- Who is signed in may: ${may ?? 'nothing'}\n`,
   )
   await pool.query('drop schema written cascade')

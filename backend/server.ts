@@ -49,19 +49,19 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
     void answer(request, services, keys, trustedProxies)
       .then(reply => compressed(reply, String(request.headers['accept-encoding'] ?? '')))
       .then(reply => send(request, response, reply))
-  const { address: own, close } = await listen(serve, host, port)
-  const url = publicUrl?.replace(/\/+$/, '') ?? own
+  const { address: ownUrl, close } = await listen(serve, host, port)
+  const url = publicUrl?.replace(/\/+$/, '') ?? ownUrl
   services.push(
     ['/rest/v1', whileDatabaseAnswers(await restService({ pool: engine.pool, keys }))],
     ['/auth/v1', whileDatabaseAnswers(authService({ pool: engine.pool, keys, url, mailDir, returnTo }))],
-    ['/functions/v1', whileDatabaseAnswers(functionService({ keys, url: own }))],
+    ['/functions/v1', whileDatabaseAnswers(functionService({ keys, url: ownUrl }))],
   )
   return { url, serve, close }
 }
 
 async function answer(request: IncomingMessage, services: Service[], keys: Keys, trusted?: BlockList): Promise<Answer> {
   if (request.method === 'OPTIONS') return { status: 204 }
-  const [path, query] = split(request.url ?? '/', '?')
+  const [path, query] = splitAt(request.url ?? '/', '?')
   const service = services.find(([prefix]) => path === prefix || path.startsWith(prefix + '/'))
   if (!service) return json(404, { code: 'not_found', message: 'There is nothing at this address.' })
   try {
@@ -90,25 +90,25 @@ async function answer(request: IncomingMessage, services: Service[], keys: Keys,
  * The address of the request's sender. Each proxy adds the address that it was asked from, so the last one that is no proxy of ours is the sender's.
  */
 function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
-  const told = String(headers['x-forwarded-for'] ?? '')
+  const forwardedFor = String(headers['x-forwarded-for'] ?? '')
     .split(',')
     .map(one => one.trim())
     .filter(one => isIP(one))
-  const way = [...told, socket.remoteAddress ?? '']
-  return placeOf(
-    way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!,
+  const addresses = [...forwardedFor, socket.remoteAddress ?? '']
+  return networkOf(
+    addresses.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!,
   )
 }
 
 /** Counts all IPv6 addresses with the same first half as one, because whoever has one of them has all. */
-function placeOf(address: string): string {
+function networkOf(address: string): string {
   if (isIP(address) !== 6 || address.includes('.')) return address
   const [head, tail] = address.split('::').map(part => (part ? part.split(':') : []))
   const groups = tail ? [...head!, ...Array<string>(8 - head!.length - tail.length).fill('0'), ...tail] : head!
   return groups.slice(0, 4).join(':')
 }
 
-function split(text: string, at: string): [string, string] {
+function splitAt(text: string, at: string): [string, string] {
   const i = text.indexOf(at)
   return i < 0 ? [text, ''] : [text.slice(0, i), text.slice(i + 1)]
 }
@@ -116,22 +116,22 @@ function split(text: string, at: string): [string, string] {
 /** How many requests with large bodies a login may send at a time: as many as a browser sends. */
 const largeAtOnce = 6
 /** The requests whose large bodies are still arriving, by login. */
-const underway = new Map<string, Set<IncomingMessage>>()
+const largeRequests = new Map<string, Set<IncomingMessage>>()
 
 /** Reads a body. It stays in memory until its end comes, which a sender can hold back: so only logins may send large ones, a few at a time. */
 async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<Buffer | null> {
-  const { 'content-length': length = '0', 'transfer-encoding': inPieces } = request.headers
-  if (!caller || caller.role === 'anon') return read(request, smallBody)
-  if (!caller.sub || (!inPieces && Number(length) <= smallBody)) return read(request, largestBody)
-  const theirs = underway.get(caller.sub) ?? new Set()
-  underway.set(caller.sub, theirs.add(request))
+  const { 'content-length': length = '0', 'transfer-encoding': chunked } = request.headers
+  if (!caller || caller.role === 'anon') return readUpTo(request, smallBody)
+  if (!caller.sub || (!chunked && Number(length) <= smallBody)) return readUpTo(request, largestBody)
+  const ofLogin = largeRequests.get(caller.sub) ?? new Set()
+  largeRequests.set(caller.sub, ofLogin.add(request))
   // If a login sends too many at a time, the oldest request is dropped: its connection may be dead, and the same work may be arriving again just now.
-  if (theirs.size > largeAtOnce) [...theirs][0]!.destroy()
+  if (ofLogin.size > largeAtOnce) [...ofLogin][0]!.destroy()
   try {
-    return await read(request, largestBody)
+    return await readUpTo(request, largestBody)
   } finally {
-    theirs.delete(request)
-    if (!theirs.size) underway.delete(caller.sub)
+    ofLogin.delete(request)
+    if (!ofLogin.size) largeRequests.delete(caller.sub)
   }
 }
 
@@ -139,7 +139,7 @@ async function bodyOf(request: IncomingMessage, caller: Claims | null): Promise<
  * The whole body, or null when it is larger than `most`. Such a body is still read to its end, within limits, because browsers ignore an answer that
  * comes before that.
  */
-async function read(request: IncomingMessage, most: number): Promise<Buffer | null> {
+async function readUpTo(request: IncomingMessage, most: number): Promise<Buffer | null> {
   let parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {

@@ -86,7 +86,7 @@ export const readSettings = () => ({
 
 /** Checks that the ports are free, before the long work begins. All are held at once, so that one port named twice is noticed, too. */
 export async function checkPorts(host: string, ports: number[]): Promise<void> {
-  const held = await Promise.all(
+  const releases = await Promise.all(
     ports.map(port =>
       new Promise<() => void>((done, failed) => {
         const server = createServer()
@@ -101,5 +101,5 @@ export async function checkPorts(host: string, ports: number[]): Promise<void> {
       }),
     ),
   )
-  for (const release of held) release()
+  for (const release of releases) release()
 }

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 const root = join(import.meta.dirname, '..')
 
 /** The file in each build that keeps the fingerprint of its sources. It isn't served to anybody. */
-export const madeFrom = '.sources'
+export const fingerprintFile = '.sources'
 
-export function sources(): string {
+export function sourcesFingerprint(): string {
   const mark = createHash('sha256')
   const add = (path: string) => {
     mark.update(`${path}\n`)

@@ -13,7 +13,7 @@ import { lockFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { startBackend } from './server.ts'
 import { checkPorts, readSettings, stopWith } from './settings.ts'
-import { madeFrom, sources } from './sources.ts'
+import { fingerprintFile, sourcesFingerprint } from './sources.ts'
 
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
@@ -30,9 +30,9 @@ function canBuild(): boolean {
   }
 }
 
-async function build(): Promise<void> {
-  const made = join(dist, madeFrom)
-  if (existsSync(made) && readFileSync(made, 'utf8') === sources()) return
+async function buildIfChanged(): Promise<void> {
+  const made = join(dist, fingerprintFile)
+  if (existsSync(made) && readFileSync(made, 'utf8') === sourcesFingerprint()) return
   if (!canBuild())
     stopWith(
       `This version has not been built yet, and this user may not write to ${dist}. ` +
@@ -53,9 +53,9 @@ async function firstSteps(
   const link = founder && (await passwordLinkFor(pool, founder, backend, app))
   if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
   if (founder) {
-    const them = (await administrators(pool, founder.distributor)).join(' or ')
+    const admins = (await administrators(pool, founder.distributor)).join(' or ')
     return [
-      `${founder.email} is no login of ${founder.distributor} yet. Who adds it there: ${them}.`,
+      `${founder.email} is no login of ${founder.distributor} yet. Who adds it there: ${admins}.`,
       'Where nobody signs in with such an address any more, start with it in ADMIN_EMAIL once more: the link lets you in.',
     ]
   }
@@ -70,10 +70,10 @@ async function start(): Promise<() => Promise<void>> {
   return bringUp(settings).catch((error: Error & { code?: string }) => {
     // A database that could be opened may still be damaged, which shows only when it is read. And a full disk shows only when something is written.
     const { code = '', message } = error
-    const isOurs = !settings.databaseUrl
-    if (code === 'ENOSPC' || (isOurs && /No space left/.test(message)))
+    const isEmbedded = !settings.databaseUrl
+    if (code === 'ENOSPC' || (isEmbedded && /No space left/.test(message)))
       stopForDamaged(settings.data, 'there is no room left')
-    if (isOurs && /^(58|XX)/.test(code)) stopForDamaged(settings.data, message)
+    if (isEmbedded && /^(58|XX)/.test(code)) stopForDamaged(settings.data, message)
     if (isOutage(error)) stopWith(message)
     throw error
   })
@@ -95,16 +95,18 @@ async function bringUp({
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keyFile = join(data, 'keys.json')
-  const known = existsSync(keyFile) ? keysIn(keyFile) : null
-  const opened = databaseUrl ? openServer(databaseUrl) : openEngine({ dataDir: join(data, 'db'), known: !!known })
-  const [engine] = await Promise.all([opened, build()])
+  const existingKeys = existsSync(keyFile) ? keysIn(keyFile) : null
+  const opened = databaseUrl
+    ? openServer(databaseUrl)
+    : openEngine({ dataDir: join(data, 'db'), hadDatabase: !!existingKeys })
+  const [engine] = await Promise.all([opened, buildIfChanged()])
   // Missing keys are made only now that the database has been opened. So if a folder has keys, it has had a database, too.
-  const keys = known ?? keysIn(keyFile)
+  const keys = existingKeys ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)
     console.log(fresh ? 'The database was made.' : `The database was brought up to date: ${ran.join(', ')}`)
-  const password = join(data, 'demonstration-password')
-  if (demonstration) await fillDemonstration(engine.pool, password)
+  const passwordFile = join(data, 'demonstration-password')
+  if (demonstration) await fillDemonstration(engine.pool, passwordFile)
 
   const app = appUrl ?? `${addressOf(host, port).replace('127.0.0.1', 'localhost')}/`
   const backend = await startBackend({
@@ -119,7 +121,7 @@ async function bringUp({
   })
   const settings = { url: backendUrl, key: keys.publishable }
   const files = await serveFiles({ dir: dist, settings, backend: backend.serve, host, port })
-  const logins = await demonstrationLogins(engine.pool, password)
+  const logins = await demonstrationLogins(engine.pool, passwordFile)
   if (logins.length) logins.unshift('Sign in as')
   const steps = await firstSteps(engine.pool, founder, backend.url, app)
   console.log(['', `Fieldhand is at ${app}`, ...logins, ...steps, ''].join('\n'))

@@ -8,17 +8,17 @@ import { NodeFS } from '@electric-sql/pglite/nodefs'
 
 /** @type {import('./embedded.ts').ThreadOptions} */
 const { dataDir, from, program, deadline } = workerData
-const server = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
+const mainThread = /** @type {import('node:worker_threads').MessagePort} */ (parentPort)
 
-const kept = dataDir
+const storageOptions = dataDir
   ? // When the log is cut, this much of its files is kept to be used again.
     { fs: filesOf(dataDir), settings: ['fsync=on', 'wal_sync_method=fsync', 'max_wal_size=128MB'] }
   : // In memory the log is small, because a dump holds all of it.
     { initDbStartParams: ['--wal-segsize=1'], settings: ['wal_recycle=off'] }
 const lite = new PGlite({
-  ...kept,
+  ...storageOptions,
   ...(from ? { loadDataDir: await openAsBlob(from) } : {}),
-  startParams: [...PGlite.defaultStartParams, ...kept.settings.flatMap(setting => ['-c', setting])],
+  startParams: [...PGlite.defaultStartParams, ...storageOptions.settings.flatMap(setting => ['-c', setting])],
   pgliteWasmModule: program,
   extensions: { btree_gist },
 })
@@ -33,17 +33,17 @@ await lite.exec(`set max_stack_depth = '200kB'`)
  * @property {number} _InterruptPending
  * @property {(name: number, missing: 1, restricted: 0) => number} _GetConfigOption
  */
-const inside = /** @type {typeof lite.Module & Inside} */ (lite.Module)
+const engineModule = /** @type {typeof lite.Module & Inside} */ (lite.Module)
 let stopped = false
-Object.assign(inside, { onAbort: () => (stopped = true) })
+Object.assign(engineModule, { onAbort: () => (stopped = true) })
 
-server.on('message', async message => {
-  if (message === 'dump') return server.postMessage(await lite.dumpDataDir('none'))
+mainThread.on('message', async message => {
+  if (message === 'dump') return mainThread.postMessage(await lite.dumpDataDir('none'))
   if (message === 'close') return lite.close().then(() => process.exit())
   const answers = [...messagesIn(message)].map(run)
-  server.postMessage(Buffer.concat(answers))
+  mainThread.postMessage(Buffer.concat(answers))
 })
-server.postMessage('ready')
+mainThread.postMessage('ready')
 
 /**
  * Splits what was sent in one go into its messages, because each may change the time limit for the next one.
@@ -64,7 +64,7 @@ function run(message) {
   const time = timeLimit()
   Atomics.store(deadline, 0, time && process.hrtime.bigint() + time * 1_000_000n)
   // The statement before may have ended by itself just as it was canceled. That must not cancel this one.
-  set(inside._QueryCancelPending, 0)
+  setFlag(engineModule._QueryCancelPending, 0)
   /** @type {Uint8Array[]} */
   const pieces = []
   // The statement has ended when this returns. All other ways to run one also parse the answer, and keep it in memory for good.
@@ -77,15 +77,15 @@ function run(message) {
 }
 
 function timeLimit() {
-  const stack = inside.stackSave()
-  const setting = inside._GetConfigOption(inside.stringToUTF8OnStack('statement_timeout'), 1, 0)
-  inside.stackRestore(stack)
-  return BigInt(inside.UTF8ToString(setting))
+  const stack = engineModule.stackSave()
+  const setting = engineModule._GetConfigOption(engineModule.stringToUTF8OnStack('statement_timeout'), 1, 0)
+  engineModule.stackRestore(stack)
+  return BigInt(engineModule.UTF8ToString(setting))
 }
 
 /** @param {number} flag @param {number} value */
-function set(flag, value) {
-  new Int32Array(inside.wasmMemory.buffer)[flag / 4] = value
+function setFlag(flag, value) {
+  new Int32Array(engineModule.wasmMemory.buffer)[flag / 4] = value
 }
 
 Object.assign(globalThis, {
@@ -95,8 +95,8 @@ Object.assign(globalThis, {
    */
   endStatement(end) {
     if (Atomics.load(deadline, 0) !== end) return
-    set(inside._QueryCancelPending, 1)
-    set(inside._InterruptPending, 1)
+    setFlag(engineModule._QueryCancelPending, 1)
+    setFlag(engineModule._InterruptPending, 1)
   },
 })
 

@@ -19,15 +19,15 @@ const mostGrown = `
 const isLogLong = 'select pg_current_wal_lsn() - redo_lsn > $1 as much from pg_control_checkpoint()'
 
 /** Starts the upkeep, and returns a function that stops it. `cancelStatement` cancels the running statement. */
-export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
-  let work: 'table' | 'log' | null = null
+export function startUpkeep(pool: pg.Pool, cancelStatement: () => void): () => void {
+  let runningWork: 'table' | 'log' | null = null
   let isTidy = true
   let askedAt = 0
-  let lookedAt = Date.now()
+  let logCheckedAt = Date.now()
 
-  async function cutLog(most: number): Promise<boolean> {
-    lookedAt = Date.now()
-    const { rows } = await pool.query<{ much: boolean }>(isLogLong, [most])
+  async function cutLog(maxBytes: number): Promise<boolean> {
+    logCheckedAt = Date.now()
+    const { rows } = await pool.query<{ much: boolean }>(isLogLong, [maxBytes])
     if (rows[0]!.much) await pool.query('checkpoint')
     return rows[0]!.much
   }
@@ -36,30 +36,30 @@ export function tidy(pool: pg.Pool, cancelStatement: () => void): () => void {
   async function tidyPiece(): Promise<boolean> {
     const { rows } = await pool.query<{ name: string }>(mostGrown)
     if (!rows[0]) return cutLog(shortLog)
-    // If a request has come in meanwhile, its statement runs next. With the vacuum noted in `work`, `tidyIfQuiet` would cancel that statement.
+    // If a request has come in meanwhile, its statement runs next. With the vacuum noted in `runningWork`, `tidyIfQuiet` would cancel that statement.
     if (!pool.idleCount || pool.waitingCount) return true
-    work = 'table'
+    runningWork = 'table'
     await pool.query(`vacuum analyze ${rows[0].name}`)
     return true
   }
 
   async function tidyIfQuiet(): Promise<void> {
-    if (work === 'table' && pool.waitingCount) return cancelStatement()
-    if (work) return
-    const isCalm = pool.idleCount > 0 && Date.now() - askedAt > quietTime
-    if (isCalm ? isTidy : Date.now() - lookedAt < logCheckEvery) return
-    work = 'log'
+    if (runningWork === 'table' && pool.waitingCount) return cancelStatement()
+    if (runningWork) return
+    const isQuiet = pool.idleCount > 0 && Date.now() - askedAt > quietTime
+    if (isQuiet ? isTidy : Date.now() - logCheckedAt < logCheckEvery) return
+    runningWork = 'log'
     // If a piece of the upkeep is broken off for somebody's request, it fails here. It is begun again in the next quiet moment.
-    const left = await (isCalm ? tidyPiece() : cutLog(longLog)).catch(() => false)
-    work = null
-    if (isCalm) isTidy = !left
+    const isMoreLeft = await (isQuiet ? tidyPiece() : cutLog(longLog)).catch(() => false)
+    runningWork = null
+    if (isQuiet) isTidy = !isMoreLeft
   }
 
   pool.on('release', () => {
-    if (work) return
+    if (runningWork) return
     askedAt = Date.now()
     isTidy = false
   })
-  const looking = setInterval(() => void tidyIfQuiet(), 100).unref()
-  return () => clearInterval(looking)
+  const timer = setInterval(() => void tidyIfQuiet(), 100).unref()
+  return () => clearInterval(timer)
 }

@@ -53,9 +53,9 @@ if (!process.argv.includes('--check')) {
     writeFileSync(path, text)
   }
 } else {
-  const left = readdirSync(schema, { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.sql'))
+  const schemaFiles = readdirSync(schema, { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.sql'))
   const isCurrent = ([path, text]: [string, string]) => existsSync(path) && readFileSync(path, 'utf8') === text
-  if (![...files].every(isCurrent) || left.some(name => !files.has(join(schema, name)))) {
+  if (![...files].every(isCurrent) || schemaFiles.some(name => !files.has(join(schema, name)))) {
     console.error('The migrations have moved on: run `npm run types`.')
     process.exitCode = 1
   }

@@ -3,12 +3,12 @@ import { randomUUID } from 'node:crypto'
 import type pg from 'pg'
 import { json, type Answer } from '../http.ts'
 import { passwordRefusal, refuse } from './refusals.ts'
-import { changeUser, makeUser, readEmail, shownUser, userById, type Changes } from './users.ts'
+import { changeUser, makeUser, readEmail, userById, userForClient, type LoginChanges } from './users.ts'
 
 const isId = (text: unknown): text is string =>
   typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
-export async function administer(
+export async function administerLogins(
   pool: pg.Pool,
   method: string,
   id: string | undefined,
@@ -16,7 +16,7 @@ export async function administer(
 ): Promise<Answer> {
   if (id === undefined)
     return method === 'POST'
-      ? create(pool, body)
+      ? createLogin(pool, body)
       : refuse(405, 'validation_failed', 'Logins are made here, nothing else.')
   if (!isId(id)) return refuse(404, 'validation_failed', 'The id of a login is a UUID.')
   if (method === 'GET') return loginAnswer(await userById(pool, id))
@@ -29,7 +29,7 @@ export async function administer(
   return rowCount ? json(200, {}) : loginAnswer(undefined)
 }
 
-async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<string, unknown>): Promise<Answer> {
+async function createLogin(pool: pg.Pool, { id = randomUUID(), ...body }: Record<string, unknown>): Promise<Answer> {
   const values = readChanges(body)
   if ('status' in values) return values
   if (!isId(id) || !values.email)
@@ -38,7 +38,7 @@ async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<stri
 }
 
 /** Reads the fields of a login. Unknown fields are refused: they would do nothing here, but have an effect on the hosted service. */
-function readChanges({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
+function readChanges({ email, password, email_confirm, ...more }: Record<string, unknown>): LoginChanges | Answer {
   const address = readEmail(email)
   if (email !== undefined && !address)
     return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
@@ -53,5 +53,5 @@ function readChanges({ email, password, email_confirm, ...more }: Record<string,
 
 function loginAnswer(user: Awaited<ReturnType<typeof changeUser>>): Answer {
   if (user === null) return refuse(422, 'email_exists', 'A user with this email address has already been registered')
-  return user ? json(200, shownUser(user)) : refuse(404, 'user_not_found', 'User not found')
+  return user ? json(200, userForClient(user)) : refuse(404, 'user_not_found', 'User not found')
 }

@@ -11,20 +11,20 @@ const maxMarks = 20
 const markOf = (device: string, { id, updated_at }: Login, key: string) =>
   createHmac('sha256', key).update(`device ${device} ${id} ${updated_at.getTime()}`).digest('base64url').slice(0, 22)
 
-const read = (device: unknown) => (typeof device === 'string' && device.length < 1000 ? device.split('.') : [])
+const idAndMarksIn = (device: unknown) => (typeof device === 'string' && device.length < 1000 ? device.split('.') : [])
 
 /** The id of a device on which this login has signed in before; null for any other device. */
 export function knownDevice(device: unknown, login: Login | undefined, key: string): string | null {
-  const [id, ...marks] = read(device)
+  const [id, ...marks] = idAndMarksIn(device)
   return id && login && marks.includes(markOf(id, login, key)) ? id : null
 }
 
 /** What the device keeps from now on: its id, and a mark for each login that has signed in there. */
 export function markDevice(device: unknown, login: Login, key: string): string {
-  const [id = '', ...marks] = read(device)
-  const own = /^[\w-]{16}$/.test(id) ? id : randomBytes(12).toString('base64url')
-  const mark = markOf(own, login, key)
-  return [own, mark, ...marks.filter(other => other !== mark && /^[\w-]{22}$/.test(other))]
+  const [id = '', ...marks] = idAndMarksIn(device)
+  const deviceId = /^[\w-]{16}$/.test(id) ? id : randomBytes(12).toString('base64url')
+  const mark = markOf(deviceId, login, key)
+  return [deviceId, mark, ...marks.filter(other => other !== mark && /^[\w-]{22}$/.test(other))]
     .slice(0, maxMarks + 1)
     .join('.')
 }

@@ -4,7 +4,7 @@ import type pg from 'pg'
 import { borrow, longestSilence } from '../engine.ts'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
-import { administer } from './admin.ts'
+import { administerLogins } from './admin.ts'
 import { knownDevice, markDevice } from './devices.ts'
 import { counter } from './limits.ts'
 import { isCrowded, isPassword } from './passwords.ts'
@@ -12,7 +12,7 @@ import { passwordRefusal, refuse } from './refusals.ts'
 import { mailResetLink, spendResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession, type Session } from './sessions.ts'
 import { callerOf, type Claims } from './tokens.ts'
-import { changeUser, readEmail, shownUser, userByEmail, type User } from './users.ts'
+import { changeUser, readEmail, userByEmail, userForClient, type User } from './users.ts'
 
 export interface AuthOptions {
   pool: pg.Pool
@@ -28,7 +28,9 @@ interface Request {
   query: URLSearchParams
   body: Record<string, unknown>
   caller: Claims | null
+  /** The network address that the request came from. */
   from: string
+  /** Whether the asker has gone, so that nobody gets the answer. */
   isLeft?: (() => boolean) | undefined
 }
 
@@ -36,8 +38,8 @@ const tenMinutes = 10 * 60_000
 
 export function authService(options: AuthOptions): (call: Call) => Promise<Answer> {
   const { pool, keys } = options
-  const tries = counter(tenMinutes)
-  const mails = counter(tenMinutes)
+  const wrongTries = counter(tenMinutes)
+  const resetMails = counter(tenMinutes)
 
   const sessionAnswer = (session: Session, device: unknown) =>
     json(200, { ...session, device: markDevice(device, session.user, keys.signing) })
@@ -45,34 +47,34 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   async function signIn({ body: { email: typed, password, device }, from, isLeft }: Request): Promise<Answer> {
     if (typeof typed !== 'string' || typeof password !== 'string')
       return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
-    const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
+    const wrongLogin = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
-    if (!email) return wrong
+    if (!email) return wrongLogin
     const user = await userByEmail(pool, email)
-    const known = knownDevice(device, user, keys.signing)
+    const deviceId = knownDevice(device, user, keys.signing)
     // Many people may share the sender's network address (`from`). After many wrong passwords it isn't locked out, but has fewer tries for each
     // login.
-    const senderAndLogin = `${known ?? from} ${email}`
-    const most = known || tries.count(from) < 100 ? 10 : 3
-    if (tries.count(senderAndLogin) >= most || (!known && tries.count(email) >= 100))
-      return tooMany('over_request_rate_limit')
-    if (isCrowded(from)) return crowded
+    const senderAndLogin = `${deviceId ?? from} ${email}`
+    const maxTries = deviceId || wrongTries.count(from) < 100 ? 10 : 3
+    if (wrongTries.count(senderAndLogin) >= maxTries || (!deviceId && wrongTries.count(email) >= 100))
+      return tooManyAnswer('over_request_rate_limit')
+    if (isCrowded(from)) return crowdedAnswer
     // The try is counted before its password is checked, or a burst of guesses would slip through. A right password takes the try off the count
     // again.
-    const counted = known ? [senderAndLogin] : [senderAndLogin, email, from]
-    const count = (by: number) => counted.forEach(key => tries.add(key, by))
-    count(1)
+    const countedKeys = deviceId ? [senderAndLogin] : [senderAndLogin, email, from]
+    const addToCounts = (by: number) => countedKeys.forEach(key => wrongTries.add(key, by))
+    addToCounts(1)
     const isRight = await isPassword(password, user?.encrypted_password, { who: from, isLeft }).catch(
       (error: unknown) => {
-        count(-1)
+        addToCounts(-1)
         throw error
       },
     )
-    if (!isRight || !user) return wrong
-    count(-1)
+    if (!isRight || !user) return wrongLogin
+    addToCounts(-1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
-    return session ? sessionAnswer(session, device) : wrong
+    return session ? sessionAnswer(session, device) : wrongLogin
   }
 
   async function refresh({ body: { refresh_token: token, device } }: Request): Promise<Answer> {
@@ -88,9 +90,10 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const email = readEmail(body.email)
     if (!email) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
     // Many people may share the sender's network address (`from`). After many mails it isn't shut out, but gets fewer for each login.
-    if (mails.count(email) >= (mails.count(from) < 50 ? 5 : 1)) return tooMany('over_email_send_rate_limit')
-    mails.add(email)
-    mails.add(from)
+    if (resetMails.count(email) >= (resetMails.count(from) < 50 ? 5 : 1))
+      return tooManyAnswer('over_email_send_rate_limit')
+    resetMails.add(email)
+    resetMails.add(from)
     const user = await userByEmail(pool, email)
     // Neither the answer nor the time it takes tells whether there is such a login.
     const mailed =
@@ -112,7 +115,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   }
 
   /** The login and session that a request speaks for, or the refusal when they are gone. */
-  async function signedIn({ caller }: Request): Promise<{ user: User; session: string | null } | Answer> {
+  async function loginOrRefusal({ caller }: Request): Promise<{ user: User; session: string | null } | Answer> {
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
     const session = typeof caller.session_id === 'string' ? caller.session_id : null
     const {
@@ -130,12 +133,12 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   }
 
   async function showUser(request: Request): Promise<Answer> {
-    const who = await signedIn(request)
-    return 'status' in who ? who : json(200, shownUser(who.user))
+    const who = await loginOrRefusal(request)
+    return 'status' in who ? who : json(200, userForClient(who.user))
   }
 
   async function changePassword(request: Request): Promise<Answer> {
-    const who = await signedIn(request)
+    const who = await loginOrRefusal(request)
     if ('status' in who) return who
     const { password, email, data } = request.body
     if (typeof password !== 'string' || email !== undefined || data !== undefined) {
@@ -143,19 +146,19 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     }
     const refusal = passwordRefusal(password)
     if (refusal) return refusal
-    if (isCrowded(who.user.id)) return crowded
+    if (isCrowded(who.user.id)) return crowdedAnswer
     const asker = { who: who.user.id, isLeft: request.isLeft }
     if (await isPassword(password, who.user.encrypted_password, asker)) {
       return refuse(422, 'same_password', 'New password should be different from the old password.')
     }
     const user = await changeUser(pool, who.user.id, { password }, who.session, asker)
     return user
-      ? json(200, shownUser(user))
+      ? json(200, userForClient(user))
       : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
   }
 
   async function signOut(request: Request): Promise<Answer> {
-    const who = await signedIn(request)
+    const who = await loginOrRefusal(request)
     if ('status' in who) return who
     await endSessions(pool, who.user.id, who.session, request.query.get('scope') ?? 'global')
     return { status: 204 }
@@ -186,7 +189,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const [, users, id] = /^\/admin\/(users)(?:\/([^/]+))?$/.exec(call.path) ?? []
     if (users)
       return caller?.role === 'service_role'
-        ? administer(pool, call.method, id, body)
+        ? administerLogins(pool, call.method, id, body)
         : refuse(403, 'not_admin', 'User not allowed')
     const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
     const route = routes[`${call.method} ${call.path}${grant}`]
@@ -196,8 +199,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   }
 }
 
-const crowded = refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
-const tooMany = (code: string) => refuse(429, code, 'Too many attempts. Wait ten minutes and try again.')
+const crowdedAnswer = refuse(429, 'over_request_rate_limit', 'Too many are signing in just now. Try again in a moment.')
+const tooManyAnswer = (code: string) => refuse(429, code, 'Too many attempts. Wait ten minutes and try again.')
 
 function readBody(body: Buffer): Record<string, unknown> | null {
   if (!body.length) return {}

@@ -14,25 +14,25 @@ interface Hash {
   hash: Buffer
 }
 
-const cost = { N: 2 ** 15, r: 8, p: 3 }
-const size = 32
+const hashCost = { N: 2 ** 15, r: 8, p: 3 }
+const hashBytes = 32
 // The hash to compare with when there is no such login, so that the answer takes as long as for a wrong password.
-const nobody: Hash = { ...cost, salt: randomBytes(16), hash: randomBytes(size) }
+const dummyHash: Hash = { ...hashCost, salt: randomBytes(16), hash: randomBytes(hashBytes) }
 
 export async function hashPassword(password: string, asker?: Asker): Promise<string> {
   const salt = randomBytes(16)
-  const hash = await derive(password, { ...cost, salt }, size, asker)
-  return `scrypt$${cost.N}$${cost.r}$${cost.p}$${salt.toString('base64url')}$${hash.toString('base64url')}`
+  const hash = await hashWith(password, { ...hashCost, salt }, hashBytes, asker)
+  return `scrypt$${hashCost.N}$${hashCost.r}$${hashCost.p}$${salt.toString('base64url')}$${hash.toString('base64url')}`
 }
 
 export async function isPassword(password: string, stored: string | null | undefined, asker?: Asker): Promise<boolean> {
-  const known = read(stored ?? '')
-  const right = known ?? nobody
-  const same = timingSafeEqual(await derive(password, right, right.hash.length, asker), right.hash)
-  return same && known !== null
+  const storedHash = parseHash(stored ?? '')
+  const right = storedHash ?? dummyHash
+  const same = timingSafeEqual(await hashWith(password, right, right.hash.length, asker), right.hash)
+  return same && storedHash !== null
 }
 
-function read(stored: string): Hash | null {
+function parseHash(stored: string): Hash | null {
   const [, N, r, p, salt, hash] = /^scrypt\$(\d+)\$(\d+)\$(\d+)\$([\w-]+)\$([\w-]+)$/.exec(stored) ?? []
   if (!salt || !hash) return null
   return {
@@ -45,19 +45,24 @@ function read(stored: string): Hash | null {
 }
 
 /** Hashes two passwords at a time. The process has four threads for this and for reading files. */
-const turns = gate(2)
+const hashingGate = gate(2)
 
 /**
  * Whether one more password would wait too long: because `who` has sent many that still wait, or because many of other people wait and `who` has one
  * in the line already.
  */
 export function isCrowded(who: string): boolean {
-  const own = turns.waiting(who)
-  return own >= 20 || (own > 0 && turns.waiting() >= 100)
+  const own = hashingGate.waiting(who)
+  return own >= 20 || (own > 0 && hashingGate.waiting() >= 100)
 }
 
-const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number, asker: Asker = { who: '' }) =>
-  turns.run(
+const hashWith = (
+  password: string,
+  { N, r, p, salt }: Omit<Hash, 'hash'>,
+  length: number,
+  asker: Asker = { who: '' },
+) =>
+  hashingGate.run(
     asker,
     () =>
       new Promise<Buffer>((done, failed) => {

@@ -64,13 +64,13 @@ const covers = (entry: URL, address: URL) =>
   entry.origin === address.origin &&
   (entry.pathname === address.pathname || (entry.pathname.endsWith('/') && address.pathname.startsWith(entry.pathname)))
 
-const aDay = 24 * 3600_000
+const dayMs = 24 * 3600_000
 
 /** Deletes mails that are older than a day: their links have run out. */
 async function deleteOldMails(dir: string): Promise<void> {
   for (const name of await readdir(dir)) {
     const file = join(dir, name)
-    if (name.endsWith('.txt') && Date.now() - (await stat(file)).mtimeMs > aDay) await rm(file, { force: true })
+    if (name.endsWith('.txt') && Date.now() - (await stat(file)).mtimeMs > dayMs) await rm(file, { force: true })
   }
 }
 

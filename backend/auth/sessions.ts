@@ -3,8 +3,9 @@ import type pg from 'pg'
 import { transaction } from '../engine.ts'
 import type { Keys } from '../keys.ts'
 import { readRefreshToken, refreshToken, signToken } from './tokens.ts'
-import { shownUser, type User } from './users.ts'
+import { userForClient, type User } from './users.ts'
 
+/** For how many seconds an access token is good. */
 const tokenLife = 3600
 
 /** The session as the client gets it, and keeps it on the device. */
@@ -29,7 +30,7 @@ function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
     expires_in: tokenLife,
     expires_at: now + tokenLife,
     refresh_token: refreshToken(id, count, signing),
-    user: shownUser(user),
+    user: userForClient(user),
   }
 }
 

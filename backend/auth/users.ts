@@ -15,7 +15,7 @@ export interface User {
   updated_at: Date
 }
 
-export const shownUser = (user: User) => ({
+export const userForClient = (user: User) => ({
   id: user.id,
   aud: 'authenticated',
   role: 'authenticated',
@@ -30,15 +30,15 @@ export const shownUser = (user: User) => ({
   is_anonymous: false,
 })
 
-const label = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
+const domainLabel = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
 /** The mail addresses that browsers and the hosted service accept. */
-const address = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${label}(?:\\.${label})*$`)
+const emailPattern = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${domainLabel}(?:\\.${domainLabel})*$`)
 
 /** The mail address as it is stored, or null if `value` can't be one. */
 export function readEmail(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > 254) return null
   const email = value.trim().toLowerCase()
-  return address.test(email) ? email : null
+  return emailPattern.test(email) ? email : null
 }
 
 export async function userByEmail(pool: pg.Pool, email: string): Promise<User | undefined> {
@@ -49,7 +49,7 @@ export async function userById(pool: pg.Pool, id: string): Promise<User | undefi
   return (await pool.query<User>('select * from auth.users where id = $1', [id])).rows[0]
 }
 
-export interface Changes {
+export interface LoginChanges {
   email?: string | undefined
   password?: string | undefined
   confirmed?: boolean
@@ -59,7 +59,7 @@ export interface Changes {
 export async function makeUser(
   pool: pg.Pool,
   id: string,
-  { email, password, confirmed }: Changes,
+  { email, password, confirmed }: LoginChanges,
 ): Promise<User | null> {
   const {
     rows: [user],
@@ -74,14 +74,14 @@ export async function makeUser(
 }
 
 /**
- * Changes a login. A new password ends all of its sessions but `kept`, and any change ends the links that were mailed before. Answers null if another
- * login has the mail address, and undefined if there is no such login.
+ * Changes a login. A new password ends all of its sessions but `keptSession`, and any change ends the links that were mailed before. Answers null if
+ * another login has the mail address, and undefined if there is no such login.
  */
 export async function changeUser(
   pool: pg.Pool,
   id: string,
-  changes: Changes,
-  kept: string | null = null,
+  changes: LoginChanges,
+  keptSession: string | null = null,
   asker?: Asker,
 ): Promise<User | null | undefined> {
   const { email, password, confirmed } = changes
@@ -100,7 +100,7 @@ export async function changeUser(
         email_confirmed_at = case when $4 then coalesce(email_confirmed_at, now()) else email_confirmed_at end,
         updated_at = now()
       where id = $1 returning *`,
-      [id, email ?? null, hash, confirmed ?? false, kept],
+      [id, email ?? null, hash, confirmed ?? false, keptSession],
     )
     return user
   } catch (error) {

@@ -20,6 +20,7 @@ export interface Link {
 
 export interface Routine {
   name: string
+  /** The arguments. One that is not `needed` has a default. */
   takes: { name: string; type: string; needed: boolean }[]
   /** Whether the function only reads. */
   reads: boolean
@@ -28,7 +29,7 @@ export interface Routine {
 }
 
 export interface Catalogue {
-  /** The value of `newest` when this catalogue was read. */
+  /** The value of `newestId` when this catalogue was read. */
   mark: string
   relations: Map<string, Relation>
   links: Link[]
@@ -36,9 +37,9 @@ export interface Catalogue {
 }
 
 /** The highest id of a function, a constraint or a default. One counter numbers all three, so a new one of any kind changes it. */
-export const newest = `greatest((select max(oid) from pg_proc), (select max(oid) from pg_constraint), (select max(oid) from pg_attrdef))`
+export const newestId = `greatest((select max(oid) from pg_proc), (select max(oid) from pg_constraint), (select max(oid) from pg_attrdef))`
 
-const relations = `
+const relationsSql = `
   select c.relname as name,
     (select json_agg(json_build_array(a.attname, case when a.attgenerated = '' then pg_get_expr(d.adbin, d.adrelid) end) order by a.attnum)
       from pg_attribute a left join pg_attrdef d on d.adrelid = a.attrelid and d.adnum = a.attnum
@@ -48,7 +49,7 @@ const relations = `
   from pg_class c
   where c.relnamespace = 'public'::regnamespace and c.relkind in ('r', 'p', 'v', 'm')`
 
-const links = `
+const linksSql = `
   select k.conname as name, f.relname as from, t.relname as to,
     array(select attname::text from unnest(k.conkey) with ordinality as n (num, i)
       join pg_attribute on attrelid = k.conrelid and attnum = num order by i) as columns,
@@ -58,7 +59,7 @@ const links = `
   where k.contype = 'f' and k.conparentid = 0
     and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
-const routines = `
+const routinesSql = `
   select p.proname as name, coalesce(input.list, '[]') as takes, p.provolatile <> 'v' as reads,
     case when p.prorettype = 'void'::regtype then to_json('nothing'::text)
       when not p.proretset then to_json('value'::text)
@@ -83,10 +84,10 @@ const routines = `
 export async function readCatalogue(pool: pg.Pool): Promise<Catalogue> {
   const {
     rows: [row],
-  } = await pool.query(`select ${newest}::text as mark,
-    (select coalesce(json_agg(r), '[]') from (${relations}) r) as relations,
-    (select coalesce(json_agg(l), '[]') from (${links}) l) as links,
-    (select coalesce(json_agg(f), '[]') from (${routines}) f) as routines`)
+  } = await pool.query(`select ${newestId}::text as mark,
+    (select coalesce(json_agg(r), '[]') from (${relationsSql}) r) as relations,
+    (select coalesce(json_agg(l), '[]') from (${linksSql}) l) as links,
+    (select coalesce(json_agg(f), '[]') from (${routinesSql}) f) as routines`)
   const found = row as {
     mark: string
     links: Link[]

@@ -24,10 +24,12 @@ export interface Embedded extends Range {
   relation: string
   /** If several foreign keys join the two tables: the name of the one that is meant, or its column. */
   hint: string | undefined
+  /** Whether rows that have no related row are left out. */
   inner: boolean
   columns: string[]
 }
 
+/** All that a request asks for. */
 export interface Ask extends Range {
   columns: string[]
   embedded: Embedded[]
@@ -58,13 +60,13 @@ export const maxRows = 1000
  */
 const [mostRelations, mostParts] = [8, 300]
 
-const everything = (): Range => ({ where: [], order: [], limit: maxRows, offset: 0 })
+const defaultRange = (): Range => ({ where: [], order: [], limit: maxRows, offset: 0 })
 
 export function readRequest({ query, headers }: Call): Ask {
   const ask: Ask = {
     columns: ['*'],
     embedded: [],
-    ...everything(),
+    ...defaultRange(),
     sent: null,
     conflict: null,
     duplicates: 'refuse',
@@ -77,10 +79,10 @@ export function readRequest({ query, headers }: Call): Ask {
   const select = parameters.get('select')
   if (select !== null) readColumns(select, ask)
   for (const [key, value] of parameters) readParameter(key, value, ask)
-  for (const wish of headers['prefer']?.split(',') ?? []) readWish(wish.trim(), ask)
+  for (const wish of headers['prefer']?.split(',') ?? []) readPreference(wish.trim(), ask)
   const ranges = [ask, ...ask.embedded]
-  const parts = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + testsIn(one.where), 0)
-  if (ask.embedded.length > mostRelations || parts > mostParts) badRequest('This asks for too much at once.')
+  const partCount = ranges.reduce((sum, one) => sum + one.columns.length + one.order.length + filterCount(one.where), 0)
+  if (ask.embedded.length > mostRelations || partCount > mostParts) badRequest('This asks for too much at once.')
 
   const accept = headers['accept'] ?? '*/*'
   ask.isSingle = accept === 'application/vnd.pgrst.object+json'
@@ -96,12 +98,13 @@ export function readRequest({ query, headers }: Call): Ask {
  * service, an argument whose value looks like a filter is taken for one.
  */
 export function withBody(call: Call): Call {
-  const [given, rest] = [new URLSearchParams(), new URLSearchParams()]
-  const isOwn = (key: string, value: string) =>
+  const [argumentParams, rest] = [new URLSearchParams(), new URLSearchParams()]
+  const isQueryPart = (key: string, value: string) =>
     ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
     /^(not\.)?(eq|neq|gte?|lte?|in|is|i?like|cs|ov)\./.test(value)
-  for (const [key, value] of new URLSearchParams(call.query)) (isOwn(key, value) ? rest : given).append(key, value)
-  return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(given))) }
+  for (const [key, value] of new URLSearchParams(call.query))
+    (isQueryPart(key, value) ? rest : argumentParams).append(key, value)
+  return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(argumentParams))) }
 }
 
 /** Refuses a request whose address asks for anything that isn't in `parts`, such as an order. */
@@ -110,17 +113,17 @@ export function refuseOtherParts(ask: Ask, ...parts: string[]): void {
 }
 
 function readParameter(key: string, value: string, ask: Ask): void {
-  const once = ['select', 'order', 'limit', 'offset', 'columns', 'on_conflict'].includes(key)
-  if (once && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
-  ask.parts.add(once ? key : 'filter')
+  const isSingleUse = ['select', 'order', 'limit', 'offset', 'columns', 'on_conflict'].includes(key)
+  if (isSingleUse && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
+  ask.parts.add(isSingleUse ? key : 'filter')
   switch (key) {
     case 'select':
       break
     case 'columns':
-      ask.sent = names(value)
+      ask.sent = namesIn(value)
       break
     case 'on_conflict':
-      ask.conflict = names(value)
+      ask.conflict = namesIn(value)
       break
     default: {
       const [, relation, name] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
@@ -146,13 +149,13 @@ function readRange(name: string, value: string, range: Range): void {
       range.where.push({ not: false, join: 'or', of: readGroup(value) })
       break
     default:
-      range.where.push(readTest(name, value))
+      range.where.push(readFilter(name, value))
   }
 }
 
-function readWish(wish: string, ask: Ask): void {
-  const [part] = wish.split('=') as [string]
-  switch (wish) {
+function readPreference(preference: string, ask: Ask): void {
+  const [part] = preference.split('=') as [string]
+  switch (preference) {
     case 'return=minimal':
       return
     case 'return=representation':
@@ -170,17 +173,18 @@ function readWish(wish: string, ask: Ask): void {
     case 'count=exact':
       break
     default:
-      return refuse(400, 'PGRST122', `The preference "${wish}" is not known.`)
+      return refuse(400, 'PGRST122', `The preference "${preference}" is not known.`)
   }
   ask.parts.add(part)
 }
 
-const testsIn = (all: Condition[]): number => all.reduce((sum, one) => sum + ('of' in one ? testsIn(one.of) : 1), 0)
+const filterCount = (all: Condition[]): number =>
+  all.reduce((sum, one) => sum + ('of' in one ? filterCount(one.of) : 1), 0)
 
 const wholeNumber = (key: string, value: string) =>
   /^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`)
 
-const names = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
+const namesIn = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
 
 /** Reads the list of wanted columns, such as `id,name,runs!inner(week_ending),lines(count),people!made_by(name)`. */
 function readColumns(list: string, ask: Ask): void {
@@ -188,10 +192,16 @@ function readColumns(list: string, ask: Ask): void {
   ask.columns = []
   do {
     const [, name, hint, inner, inside] = item.exec(list) ?? badRequest(`The columns "${list}" can't be read.`)
-    if (inside === undefined) ask.columns.push(...names(name!))
+    if (inside === undefined) ask.columns.push(...namesIn(name!))
     else if (ask.embedded.some(({ relation }) => relation === name)) badRequest(`"${name}" is brought twice.`)
     else
-      ask.embedded.push({ relation: name!, hint, inner: inner !== undefined, columns: names(inside), ...everything() })
+      ask.embedded.push({
+        relation: name!,
+        hint,
+        inner: inner !== undefined,
+        columns: namesIn(inside),
+        ...defaultRange(),
+      })
   } while (item.lastIndex < list.length)
   if (ask.embedded.length) ask.parts.add('embedded rows')
 }
@@ -204,7 +214,7 @@ function readOrder(text: string): Ask['order'][number] {
 }
 
 /** Reads a filter for a column, such as `not.ilike.*oil*`. */
-function readTest(column: string, text: string): Filter {
+function readFilter(column: string, text: string): Filter {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
   const test = { column, not: not !== undefined, operator: operator! }
@@ -235,7 +245,7 @@ function readList(column: string, text: string, from = 0): { values: string[]; e
 }
 
 /** How deep groups may lie within each other: the database reads them by recursion. */
-const deepest = 50
+const maxDepth = 50
 
 /** Reads a group of filters, such as `(status.eq.open, id.not.in.(1,2),and(packed.is.null,weight.gt.5))`. Blanks before a filter are skipped. */
 function readGroup(text: string): Condition[] {
@@ -249,7 +259,7 @@ function readGroup(text: string): Condition[] {
   const unreadable = () => badRequest(`The filters "${text}" can't be read.`)
 
   function group(depth: number): Condition[] {
-    if (depth > deepest) badRequest('The filters are nested too deeply.')
+    if (depth > maxDepth) badRequest('The filters are nested too deeply.')
     if (!match(/\([ \t]*/y)) unreadable()
     const all: Condition[] = []
     do all.push(one(depth))

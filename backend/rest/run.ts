@@ -5,7 +5,7 @@ import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
 import { borrow, longestSilence } from '../engine.ts'
 import { throwIfLeft, type Asker } from '../gate.ts'
-import { newest } from './catalogue.ts'
+import { newestId } from './catalogue.ts'
 
 interface Statement {
   text: string
@@ -26,11 +26,11 @@ interface Wire {
 }
 
 // Without `coalesce`, a request without a role would have the rights of the database's owner. The last line fails with "undefined table" when
-// `newest` has changed since the catalogue was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one keeps
-// a connection from others.
+// `newestId` has changed since the catalogue was read. The time limit is the hosted service's; that for locks is shorter, because a wait for one
+// keeps a connection from others.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
   set_config('statement_timeout', '8s', true), set_config('lock_timeout', '4s', true),
-  case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
+  case when ${newestId}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
 /** Runs a statement, and answers its only row, or an empty one if it has none. If the caller has left before the statement's turn, it isn't begun. */
 export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement, asker: Asker): Promise<Row> =>
@@ -48,18 +48,18 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
   return new Promise((resolve, reject) => {
     let dropStatements = () => {}
     let row: Row = []
-    let done = 0
+    let doneCount = 0
     const fail = (error: Error) => {
       dropStatements()
       reject(error)
     }
     const query = {
       submit(wire: Wire) {
-        const ready = prepared.get(wire) ?? new Set()
-        prepared.set(wire, ready)
+        const readyNames = prepared.get(wire) ?? new Set()
+        prepared.set(wire, readyNames)
         wire.stream.cork?.()
         const names = statements.map(({ text, values }) => {
-          const name = prepare(wire, ready, text)
+          const name = prepare(wire, readyNames, text)
           wire.bind({ statement: name, values })
           wire.execute()
           return name
@@ -70,7 +70,7 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         dropStatements = () => {
           for (const name of names) {
             wire.close({ type: 'S', name })
-            ready.delete(name)
+            readyNames.delete(name)
           }
         }
       },
@@ -78,12 +78,12 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         row = message.fields
       },
       handleCommandComplete() {
-        if (++done < statements.length) row = []
+        if (++doneCount < statements.length) row = []
       },
       handleEmptyQuery() {},
       handleError: fail,
       handleReadyForQuery() {
-        if (done === statements.length) resolve(row)
+        if (doneCount === statements.length) resolve(row)
         else fail(new Error('The database stopped in the middle of a statement.'))
       },
     }
@@ -98,16 +98,16 @@ const prepared = new WeakMap<Wire, Set<string>>()
  * Prepares a statement on the connection, and answers the name that it has there. Pages send the same few hundred statements again and again, so each
  * is read and planned only once.
  */
-function prepare(wire: Wire, ready: Set<string>, text: string): string {
+function prepare(wire: Wire, readyNames: Set<string>, text: string): string {
   const name = text.length < 4000 ? createHash('md5').update(text).digest('hex') : ''
-  if (!ready.delete(name)) {
-    const [unused] = ready
-    if (unused && ready.size >= 400) {
+  if (!readyNames.delete(name)) {
+    const [unused] = readyNames
+    if (unused && readyNames.size >= 400) {
       wire.close({ type: 'S', name: unused })
-      ready.delete(unused)
+      readyNames.delete(unused)
     }
     wire.parse({ name, text })
   }
-  if (name) ready.add(name)
+  if (name) readyNames.add(name)
   return name
 }

@@ -10,18 +10,18 @@ export interface Source {
 }
 
 /** Adds a value to the statement's parameters, and answers what stands for it in the SQL, such as `$1`. */
-export type Put = (value: string) => string
+export type AddValue = (value: string) => string
 
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
-export const table = (name: string) => `public.${quote(name)}`
+export const tableSql = (name: string) => `public.${quote(name)}`
 
 /** The column's name as SQL writes it. If there is no such column, the request is refused. */
-export const column = (source: Source, name: string) =>
+export const columnSql = (source: Source, name: string) =>
   source.columns.has(name) ? quote(name) : noColumn(source.name, name)
 
 /** Columns as a list, `*` for all of them. */
 export const columnList = (source: Source, columns: string[], alias: string) =>
-  columns.map(name => `${alias}.${name === '*' ? name : column(source, name)}`).join(', ')
+  columns.map(name => `${alias}.${name === '*' ? name : columnSql(source, name)}`).join(', ')
 
 const operators = new Map([
   ['eq', '='],
@@ -42,41 +42,52 @@ function isWord(name: string, value: string): string {
   return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)
 }
 
-function filterSql(source: Source, alias: string, { column: name, not, operator, value }: Filter, put: Put): string {
-  const subject = `${alias}.${column(source, name)}`
+function filterSql(
+  source: Source,
+  alias: string,
+  { column: name, not, operator, value }: Filter,
+  addValue: AddValue,
+): string {
+  const subject = `${alias}.${columnSql(source, name)}`
   const sign = operators.get(operator)
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
-  const holds =
+  const conditionSql =
     typeof value !== 'string'
-      ? `${subject} = any (${put(list(value))})`
+      ? `${subject} = any (${addValue(list(value))})`
       : operator === 'is'
         ? `${subject} is ${isWord(name, value)}`
         : sign
-          ? `${subject} ${sign} ${put(sign.endsWith('like') ? pattern(value) : value)}`
+          ? `${subject} ${sign} ${addValue(sign.endsWith('like') ? likePattern(value) : value)}`
           : badRequest(`There is no filter "${operator}".`)
-  return not ? `not (${holds})` : holds
+  return not ? `not (${conditionSql})` : conditionSql
 }
 
 /**
  * Reads a pattern, in which the client may write `*` for `%`. Many wildcards are refused: Postgres matches each of them by recursion, and the
  * embedded one has little stack for it.
  */
-function pattern(value: string): string {
+function likePattern(value: string): string {
   const parts = value.split(/[*%]/)
   return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')
 }
 
-export function whereSql(source: Source, alias: string, conditions: Condition[], put: Put, join = 'and'): string {
+export function whereSql(
+  source: Source,
+  alias: string,
+  conditions: Condition[],
+  addValue: AddValue,
+  join = 'and',
+): string {
   const all = conditions.map(one =>
     'of' in one
-      ? `${one.not ? 'not ' : ''}(${whereSql(source, alias, one.of, put, one.join)})`
-      : filterSql(source, alias, one, put),
+      ? `${one.not ? 'not ' : ''}(${whereSql(source, alias, one.of, addValue, one.join)})`
+      : filterSql(source, alias, one, addValue),
   )
   return all.join(` ${join} `) || 'true'
 }
 
 function orderAndLimit(source: Source, alias: string, { order, limit, offset }: Range): string {
-  const by = order.map(({ column: name, way }) => `${alias}.${column(source, name)} ${way}`).join(', ')
+  const by = order.map(({ column: name, way }) => `${alias}.${columnSql(source, name)} ${way}`).join(', ')
   return `${by && ` order by ${by}`} limit ${limit} offset ${offset}`
 }
 
@@ -89,15 +100,15 @@ export function select(
   source: Source,
   from: string,
   ask: Ask,
-  put: Put,
+  addValue: AddValue,
 ): { page: string; count: string } {
   const columns = ask.columns.length ? [columnList(source, ask.columns, 't')] : []
   const joins = ask.embedded.map((embedded, i) => {
-    const { shown, join } = embed(catalogue, source, embedded, `e${i}`, put)
+    const { shown, join } = embed(catalogue, source, embedded, `e${i}`, addValue)
     columns.push(`${shown} as ${quote(embedded.relation)}`)
     return join
   })
-  const all = `from ${[from, ...joins].join(' ')} where ${whereSql(source, 't', ask.where, put)}`
+  const all = `from ${[from, ...joins].join(' ')} where ${whereSql(source, 't', ask.where, addValue)}`
   return {
     page: `select ${columns.join(', ')} ${all}${orderAndLimit(source, 't', ask)}`,
     count: `select count(*) ${all}`,
@@ -108,22 +119,22 @@ export function select(
  * Makes the SQL that brings rows of a related table along. If each row has one of them, it comes as an object; if it may have several, they come as a
  * list, or only their number as the client expects it: `[{"count": 3}]`.
  */
-function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, put: Put) {
+function embed(catalogue: Catalogue, source: Source, embedded: Embedded, alias: string, addValue: AddValue) {
   const { relation, inner, columns, where: conditions, order, limit, offset } = embedded
   const link = linkBetween(catalogue, source.name, embedded)
   const other = catalogue.relations.get(relation)!
-  const children = link.from === relation
-  const isNumber = children && columns.join() === 'count'
-  const isCut = order.length > 0 || limit < maxRows || offset > 0
-  if (isNumber ? inner || isCut : !children && isCut)
+  const bringsMany = link.from === relation
+  const isCount = bringsMany && columns.join() === 'count'
+  const isLimited = order.length > 0 || limit < maxRows || offset > 0
+  if (isCount ? inner || isLimited : !bringsMany && isLimited)
     badRequest(`"${source.name}" can bring no part of its "${relation}" in this way.`)
-  const [mine, theirs] = children ? [link.targets, link.columns] : [link.columns, link.targets]
-  const joined = mine.map((name, i) => `o.${quote(theirs[i]!)} = t.${quote(name)}`).join(' and ')
-  const from = `from ${table(relation)} o where ${joined} and ${whereSql(other, 'o', conditions, put)}`
-  if (isNumber) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
+  const [ownColumns, otherColumns] = bringsMany ? [link.targets, link.columns] : [link.columns, link.targets]
+  const joined = ownColumns.map((name, i) => `o.${quote(otherColumns[i]!)} = t.${quote(name)}`).join(' and ')
+  const from = `from ${tableSql(relation)} o where ${joined} and ${whereSql(other, 'o', conditions, addValue)}`
+  if (isCount) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
   const rows = `select ${columnList(other, columns, 'o')} ${from}`
   const lateral = (what: string) => `${inner ? '' : 'left '}join lateral (${what}) ${alias} on true`
-  if (!children) return { shown: `to_json(${alias}.*)`, join: lateral(rows) }
+  if (!bringsMany) return { shown: `to_json(${alias}.*)`, join: lateral(rows) }
   const list = `select coalesce(json_agg(c.*), '[]') as list from (${rows}${orderAndLimit(other, 'o', embedded)}) c`
   return { shown: `${alias}.list`, join: lateral(inner ? `${list} having count(*) > 0` : list) }
 }

@@ -11,16 +11,16 @@ type Turns = <T>(name: string, asker: Asker, work: () => Promise<T>) => Promise<
  * it would get none either, so all of them fail at once.
  */
 export function turns(most: number): Turns {
-  const all = gate(most)
-  const names = new Map<string, Gate>()
+  const gateForAll = gate(most)
+  const gates = new Map<string, Gate>()
   return async (name, asker, work) => {
-    const own = names.get(name) ?? gate(Math.ceil(most / 4), () => names.delete(name))
-    names.set(name, own)
-    return own.run(asker, async () => {
+    const gateForName = gates.get(name) ?? gate(Math.ceil(most / 4), () => gates.delete(name))
+    gates.set(name, gateForName)
+    return gateForName.run(asker, async () => {
       try {
-        return await all.run(asker, work)
+        return await gateForAll.run(asker, work)
       } catch (error) {
-        if (isLocked(error)) own.clear(error)
+        if (isLocked(error)) gateForName.clear(error)
         throw error
       }
     })

@@ -2,7 +2,7 @@
 import type { Catalogue, Relation, Routine } from './catalogue.ts'
 import { badBody, refuse } from './refusal.ts'
 import type { Ask } from './request.ts'
-import { column, quote, table, whereSql, type Put } from './select.ts'
+import { columnSql, quote, tableSql, whereSql, type AddValue } from './select.ts'
 
 const isRow = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -23,22 +23,24 @@ const isDeeper = (value: unknown, levels: number): boolean =>
   value !== null &&
   (levels === 0 || Object.values(value).some(one => isDeeper(one, levels - 1)))
 
-export function insert(relation: Relation, ask: Ask, body: string, put: Put): string {
+export function insert(relation: Relation, ask: Ask, body: string, addValue: AddValue): string {
   const sent = parse(body)
   const rows = Array.isArray(sent) ? (sent as unknown[]) : [sent]
   if (!rows.every(isRow)) return badBody('The body is not a row or a list of rows.')
   const names = ask.sent ?? [...new Set(rows.flatMap(Object.keys))]
   if (!names.length && rows.length) badBody('A row needs at least one column.')
-  const columns = (names.length ? names : [...relation.columns.keys()].slice(0, 1)).map(name => column(relation, name))
-  const into = table(relation.name)
+  const columns = (names.length ? names : [...relation.columns.keys()].slice(0, 1)).map(name =>
+    columnSql(relation, name),
+  )
+  const into = tableSql(relation.name)
 
   const defaults = names.flatMap(name => {
     const value = ask.defaults && relation.columns.get(name)
-    return value && rows.some(row => !Object.hasOwn(row, name)) ? [`${put(name)}::text, ${value}`] : []
+    return value && rows.some(row => !Object.hasOwn(row, name)) ? [`${addValue(name)}::text, ${value}`] : []
   })
   const source = defaults.length
-    ? `jsonb_array_elements(${put(body)}) e cross join lateral jsonb_populate_record(null::${into}, jsonb_build_object(${defaults.join(', ')}) || e)`
-    : `json_populate_record${Array.isArray(sent) ? 'set' : ''}(null::${into}, ${put(body)})`
+    ? `jsonb_array_elements(${addValue(body)}) e cross join lateral jsonb_populate_record(null::${into}, jsonb_build_object(${defaults.join(', ')}) || e)`
+    : `json_populate_record${Array.isArray(sent) ? 'set' : ''}(null::${into}, ${addValue(body)})`
   return (
     `insert into ${into} as t (${columns.join(', ')}) select ${columns.map(name => `n.${name}`).join(', ')} from ${source} n` +
     onConflict(relation, ask, columns)
@@ -47,29 +49,29 @@ export function insert(relation: Relation, ask: Ask, body: string, put: Put): st
 
 function onConflict(relation: Relation, { duplicates, conflict }: Ask, columns: string[]): string {
   if (duplicates === 'refuse') return ''
-  const target = (conflict ?? relation.key).map(name => column(relation, name)).join(', ')
+  const target = (conflict ?? relation.key).map(name => columnSql(relation, name)).join(', ')
   if (!target) refuse(400, '42P10', `"${relation.name}" has no primary key: name the columns that tell a duplicate.`)
   const effect =
     duplicates === 'ignore' ? 'nothing' : `update set ${columns.map(name => `${name} = excluded.${name}`).join(', ')}`
   return ` on conflict (${target}) do ${effect}`
 }
 
-export function update(relation: Relation, ask: Ask, body: string, put: Put): string {
+export function update(relation: Relation, ask: Ask, body: string, addValue: AddValue): string {
   const row = parse(body)
   if (!isRow(row) || !Object.keys(row).length) return badBody('The body is not a row with columns to change.')
-  const name = table(relation.name)
+  const name = tableSql(relation.name)
   const changes = Object.keys(row)
-    .map(one => `${column(relation, one)} = n.${quote(one)}`)
+    .map(one => `${columnSql(relation, one)} = n.${quote(one)}`)
     .join(', ')
-  return `update ${name} t set ${changes} from json_populate_record(null::${name}, ${put(body)}) n where ${requiredWhere(relation, ask, put)}`
+  return `update ${name} t set ${changes} from json_populate_record(null::${name}, ${addValue(body)}) n where ${requiredWhere(relation, ask, addValue)}`
 }
 
-export const remove = (relation: Relation, ask: Ask, put: Put) =>
-  `delete from ${table(relation.name)} t where ${requiredWhere(relation, ask, put)}`
+export const remove = (relation: Relation, ask: Ask, addValue: AddValue) =>
+  `delete from ${tableSql(relation.name)} t where ${requiredWhere(relation, ask, addValue)}`
 
-const requiredWhere = (relation: Relation, { where: conditions }: Ask, put: Put) =>
+const requiredWhere = (relation: Relation, { where: conditions }: Ask, addValue: AddValue) =>
   conditions.length
-    ? whereSql(relation, 't', conditions, put)
+    ? whereSql(relation, 't', conditions, addValue)
     : refuse(400, '21000', 'An update or a delete needs a filter.')
 
 /**
@@ -80,23 +82,23 @@ export function callOf(
   { routines }: Catalogue,
   name: string,
   body: string,
-  put: Put,
+  addValue: AddValue,
 ): { routine: Routine; from: string; call: string } {
   const sent = body ? parse(body) : {}
   if (!isRow(sent)) return badBody('Arguments are sent by name, in one object.')
-  const given = Object.keys(sent)
+  const argumentNames = Object.keys(sent)
   const fitting = (routines.get(name) ?? []).filter(
     ({ takes }) =>
-      given.every(one => takes.some(argument => argument.name === one)) &&
-      takes.every(argument => !argument.needed || given.includes(argument.name)),
+      argumentNames.every(one => takes.some(argument => argument.name === one)) &&
+      takes.every(argument => !argument.needed || argumentNames.includes(argument.name)),
   )
-  const asked = `"${name}" that takes ${given.length ? given.map(one => `"${one}"`).join(', ') : 'nothing'}`
+  const asked = `"${name}" that takes ${argumentNames.length ? argumentNames.map(one => `"${one}"`).join(', ') : 'nothing'}`
   if (fitting.length > 1) refuse(400, 'PGRST203', `There is more than one function ${asked}.`)
   const routine = fitting[0] ?? refuse(404, 'PGRST202', `There is no function ${asked}.`)
-  const types = given.map(one => `${quote(one)} ${routine.takes.find(argument => argument.name === one)!.type}`)
+  const types = argumentNames.map(one => `${quote(one)} ${routine.takes.find(argument => argument.name === one)!.type}`)
   return {
     routine,
-    from: given.length ? `json_to_record(${put(body)}) a (${types.join(', ')})` : '(select) a',
-    call: `${table(name)}(${given.map(one => `${quote(one)} => a.${quote(one)}`).join(', ')})`,
+    from: argumentNames.length ? `json_to_record(${addValue(body)}) a (${types.join(', ')})` : '(select) a',
+    call: `${tableSql(name)}(${argumentNames.map(one => `${quote(one)} => a.${quote(one)}`).join(', ')})`,
   }
 }

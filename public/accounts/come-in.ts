@@ -1,8 +1,8 @@
 // Opens the page for the person who has signed in: finds the territory, reads its list, and opens the account that the address may name.
 import {
   client,
-  isForReps,
   isOthersTerritory,
+  mayUseRepPage,
   readTerritories,
   sayNotYours,
   settleTerritory,
@@ -18,7 +18,7 @@ import { show } from './views.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id } = me
-  if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
+  if (!mayUseRepPage(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   const wanted = rnParam('t') ?? territory_id ?? null
   // The territory is requested first: without it the page can't go on, and a browser sends only six requests at a time.
   const territory = territoryOf(wanted)
@@ -31,8 +31,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     askVisits.begin(page.WANT_A)
   }
   const [id, isBarred] = await Promise.all([territory, wanted ? isOthersTerritory(wanted, me) : false])
-  const asked = { page: 'accounts.html', what: 'Accounts belong to a territory' }
-  page.TERR = await settleTerritory(me, id, asked, territories)
+  const pickTerritory = { page: 'accounts.html', what: 'Accounts belong to a territory' }
+  page.TERR = await settleTerritory(me, id, pickTerritory, territories)
   if (!page.TERR) return
   if (isBarred && page.TERR.id === wanted) return sayNotYours(page.TERR.name, 'its accounts are kept', 'accounts.html')
   await loadList()

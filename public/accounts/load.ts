@@ -71,16 +71,16 @@ let lastSweep = 0
 
 /** Reads the details of all accounts in the background, in batches. The list, or a record that somebody opens, never has to wait for all of them. */
 async function readAllDetails(): Promise<void> {
-  const mine = ++lastSweep
+  const thisSweep = ++lastSweep
   $('sweeping').hidden = false
   // Without signal there is no reason to wait: the device's copies answer at once, and a record that is opening needs them.
   if (!RN_DATA.wasOffline) await whenIdle()
   const catalogue = readCatalogue()
   for (const some of batches([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
-    if (mine === lastSweep) await readDetails(some)
+    if (thisSweep === lastSweep) await readDetails(some)
   }
   await Promise.all([catalogue, distributorRules])
-  if (mine === lastSweep) $('sweeping').hidden = true
+  if (thisSweep === lastSweep) $('sweeping').hidden = true
 }
 
 /** For each reading of details under way: the accounts that were saved after it was sent. Its answer is out of date for them. */
@@ -111,11 +111,11 @@ export const askDetails = early((list: string) => {
 
 /** Reads the details of these accounts. What could not be read stays as it was. */
 async function readDetails(all: string[]): Promise<void> {
-  const written = new Set<string>()
-  outdatedReads.add(written)
+  const savedMeanwhile = new Set<string>()
+  outdatedReads.add(savedMeanwhile)
   const [contacts, people, shelf, costs] = await askDetails(all.join(' '))
-  outdatedReads.delete(written)
-  const accounts = all.filter(id => !written.has(id))
+  outdatedReads.delete(savedMeanwhile)
+  const accounts = all.filter(id => !savedMeanwhile.has(id))
   storeDetail('contacts', accounts, page.CONTACTS, contacts)
   storeDetail('people', accounts, page.EMPLOYEES, people)
   storeDetail('shelf', accounts, page.SHELVES, shelf)
@@ -134,19 +134,19 @@ export async function readMissing(account: string): Promise<Detail | undefined> 
 
 /** Reads again all that an account's record is filled from. Answers whether anything of it has changed meanwhile. */
 export async function readAgain(account: string): Promise<boolean> {
-  const known = () =>
+  const detailsNow = () =>
     JSON.stringify([page.SETTINGS, page.CONTACTS, page.EMPLOYEES, page.SHELVES].map(copies => copies.get(account)))
-  const before = known()
+  const before = detailsNow()
   await Promise.all([readSettings(account), readDetails([account])])
-  return known() !== before
+  return detailsNow() !== before
 }
 
 async function readSettings(account: string): Promise<void> {
-  const written = new Set<string>()
-  outdatedReads.add(written)
+  const savedMeanwhile = new Set<string>()
+  outdatedReads.add(savedMeanwhile)
   const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
-  outdatedReads.delete(written)
-  if (!isLive(answer) || written.has(account)) return
+  outdatedReads.delete(savedMeanwhile)
+  if (!isLive(answer) || savedMeanwhile.has(account)) return
   page.READ.settings.add(account)
   if (answer.data) page.SETTINGS.set(account, answer.data)
 }
@@ -160,11 +160,11 @@ interface Answer<R> {
 function storeDetail<R extends { account_id: string }>(
   detail: Detail,
   accounts: string[],
-  into: Map<string, R[]>,
+  copies: Map<string, R[]>,
   answer: Answer<R>,
 ): void {
   if (answer.error) return
-  for (const [id, some] of byAccount(accounts, answer.data)) into.set(id, some)
+  for (const [id, some] of byAccount(accounts, answer.data)) copies.set(id, some)
   for (const id of isLive(answer) ? accounts : []) page.READ[detail].add(id)
 }
 
@@ -174,12 +174,12 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
   return found
 }
 
-let catalogue: Promise<void> | null = null
+let catalogueReading: Promise<void> | null = null
 
 /** Reads the catalogue, or joins the reading that is already under way. */
 export const readCatalogue = (): Promise<void> =>
-  (catalogue ??= askCatalogue().finally(() => {
-    catalogue = null
+  (catalogueReading ??= askCatalogue().finally(() => {
+    catalogueReading = null
   }))
 
 async function askCatalogue(): Promise<void> {
@@ -199,19 +199,19 @@ export let distributorRules: Promise<void> = Promise.resolve()
 /** Reads the distributor's own rules. They depend only on who has signed in, so they are requested before the territory is known. */
 export function readDistributorRules(): void {
   distributorRules = (async () => {
-    const can = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true
-    const [settings, terms, spiffs] = await Promise.all([
+    const hasRight = async (cap: string) => (await client.rpc('rn_can', { cap }, { get: true })).data === true
+    const [settings, mayApproveTerms, mayApproveIncentives] = await Promise.all([
       client
         .from('rn_distributor_settings')
         .select('default_markup, week_ends_on, spiff_approval')
         .eq('distributor_id', page.ME?.distributor_id ?? '')
         .maybeSingle(),
-      can('approve_term_change'),
-      can('approve_spiff_change'),
+      hasRight('approve_term_change'),
+      hasRight('approve_spiff_change'),
     ])
-    page.TERM_HOLD = !terms
-    page.TOKEN_HOLD = !spiffs
-    page.SPIFF_HOLD = !spiffs && !!settings.data?.spiff_approval
+    page.TERM_HOLD = !mayApproveTerms
+    page.TOKEN_HOLD = !mayApproveIncentives
+    page.SPIFF_HOLD = !mayApproveIncentives && !!settings.data?.spiff_approval
     page.DEFAULT_MARKUP = Number(settings.data?.default_markup ?? page.DEFAULT_MARKUP)
     rnSetWeekEnd(settings.data?.week_ends_on, settings.error?.message)
   })().catch(() => {})

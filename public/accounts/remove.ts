@@ -3,7 +3,13 @@ import { askRemoval, type Removal } from '../page/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { saveState } from './record/save.ts'
 
-export function ask(title: string, body: Markup, act: string, run: () => unknown, more: Partial<Removal> = {}): void {
+export function askRemove(
+  title: string,
+  body: Markup,
+  act: string,
+  run: () => unknown,
+  more: Partial<Removal> = {},
+): void {
   askRemoval({
     title,
     body,
@@ -17,28 +23,32 @@ export function ask(title: string, body: Markup, act: string, run: () => unknown
   })
 }
 
+/**
+ * Asks before a person or thing is removed. The question reads: `who` — `role` `what`, such as "Amy Lee — advisor will be removed …". `note` is a
+ * second paragraph, and `act` the word on the button.
+ */
 export function confirmRemove(
   who: string,
   role: string,
-  then: () => unknown,
+  onConfirm: () => unknown,
   note?: Markup | false,
   what = 'will be removed from this account when you save.',
   title = 'Remove this person?',
   act?: string,
 ): void {
-  const [first = 'Remove'] = /^(Delete|Remove|Clear)\b/.exec(title) ?? []
-  ask(
+  const [firstWord = 'Remove'] = /^(Delete|Remove|Clear)\b/.exec(title) ?? []
+  askRemove(
     title,
     html`<p><b>${who}</b>${role && ` — ${role}`} ${what}</p>${note && html`<p>${note}</p>`}`,
-    act ?? first,
-    then,
+    act ?? firstWord,
+    onConfirm,
   )
 }
 
-/** Like `ask`, but the person has to type `word` first. */
+/** Like `askRemove`, but the person has to type `word` first. */
 export const confirmThenTyped = (
   title: string,
   body: Markup,
   run: () => unknown,
   word: 'DELETE' | 'RETIRE' = 'DELETE',
-): void => ask(title, body, word === 'RETIRE' ? 'Retire' : 'Delete', run, { word, anyCase: true })
+): void => askRemove(title, body, word === 'RETIRE' ? 'Retire' : 'Delete', run, { word, anyCase: true })

@@ -20,7 +20,7 @@ export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
 export type Detail = (typeof DETAILS)[number]
 
 /** What the Incentives card tells the rest of the page about its counts, and does with them. They have a Save button of their own. */
-interface Counts {
+interface IncentiveCounts {
   /** The account whose counts are loaded. */
   forAccount: () => string | null
   isDirty: () => boolean
@@ -50,11 +50,13 @@ export const page = {
   SETTINGS: new Map<string, Settings>(),
   /** Whether the settings were read at least once, perhaps from the device's copy. */
   SETTINGS_READ: false,
+  /** The distributor's price lists. */
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   /** The price lists that the territory carries; empty where it carries all. */
   CARRIED: [] as string[],
   /** Whether accounts and settings were read from the backend, not from the device's copy. */
   LIST_READ: false,
+  /** The types that an account can have, such as dealership or independent. */
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
   /** The territory's requests for new accounts that wait for an answer, or were declined. */
@@ -63,6 +65,7 @@ export const page = {
   LASTCALL: null as Map<string, string> | null,
   OPENVIS: null as Map<string, number> | null,
 
+  /** By account: its contacts, the people on its People card, and the parts on its shelf, all as they are saved. */
   CONTACTS: new Map<string, Contact[]>(),
   EMPLOYEES: new Map<string, Employee[]>(),
   SHELVES: new Map<string, ShelfLine[]>(),
@@ -81,7 +84,7 @@ export const page = {
   /** The account that is open; null on the list. */
   CURRENT: null as Account | null,
   /** The incentive counts of the open account; null until the Incentives card is wired. */
-  SPIFF: null as Counts | null,
+  SPIFF: null as IncentiveCounts | null,
 
   /** Whether changes by this login become requests: of an account's terms, of incentives on its shelf, and of what its tokens are worth. */
   TERM_HOLD: true,

@@ -8,15 +8,15 @@ type View = 'list' | 'new' | 'detail'
 /** How far down the list was when it was last left. */
 let LIST_SCROLL = 0
 
-const own = views<View>()
-export const { isShowing, showing } = own
+const pageViews = views<View>()
+export const { isShowing, showing } = pageViews
 
 export function show(view: View): void {
-  const before = own.showing()
+  const before = pageViews.showing()
   if (before === 'list' && view !== 'list') LIST_SCROLL = scrollY
   // The message from the previous page goes as soon as somebody opens another view.
   if (before && before !== view) $('arrival').textContent = ''
-  own.show(view)
+  pageViews.show(view)
   if (view !== 'detail') document.body.classList.remove('wideGrid')
   const top = view === 'list' && before && before !== 'list' ? LIST_SCROLL : 0
   if (!top) return

@@ -18,10 +18,11 @@ export const paidOutWords = (sum: number): string => (sum ? `${money(sum)} this 
 export const plannedWords = (calls: number, overdue: number): Markup | string =>
   overdue ? html`${calls} planned · ${highlighted(overdue, 'overdue')}` : calls ? `${calls} planned` : 'nothing planned'
 
-export function callsOpen(open: number, arrived: number): Markup | string {
+/** For the tile Visits: how many calls are begun, and how many special orders have arrived and wait for their store. */
+export function openCallsWords(open: number, arrivedOrders: number): Markup | string {
   const begun = open ? `${open} in progress` : ''
-  if (!arrived) return begun || 'ready'
-  return html`${begun && `${begun} · `}${highlighted(arrived, arrived === 1 ? 'special order arrived' : 'special orders arrived')}`
+  if (!arrivedOrders) return begun || 'ready'
+  return html`${begun && `${begun} · `}${highlighted(arrivedOrders, arrivedOrders === 1 ? 'special order arrived' : 'special orders arrived')}`
 }
 
 /** 2026-09-05 as 09/05. */

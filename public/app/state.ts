@@ -29,17 +29,23 @@ type OrgRead =
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
+  /** Whose Home this person has: that of the distributor, or of one territory. Null for people who don't work on this page. */
   LEVEL: null as 'distributor' | 'territory' | null,
   /** All territories of the distributor, sorted by name. */
   TERRS: [] as Territory[],
+  /** Everybody whose login this person may see, sorted by name. */
   PROFS: [] as Person[],
+  /** The stores of each territory, by its id. */
   ACCT_BY: new Map<string, Store[]>(),
+  /** The settings of each store, by its id. */
   SETT_BY: new Map<string, Row<'rn_account_settings'>>(),
   /** Stores whose settings somebody has filled in. */
   CONFIGURED: new Set<string>(),
+  /** The settings of each territory, by its id. */
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
   /** The stock locations of the vans, by territory; null until they were read. */
   VANS: null as Map<string | null, { id: string }[]> | null,
+  /** Who oversees which territory. */
   ASSIGNS: [] as Assignment[],
   /** Whether this is a sales manager who may see every territory, not only those that they oversee. */
   SEES_ALL: false,
@@ -54,6 +60,7 @@ export const page = {
   /** Whether the last reading of the figures failed. */
   IS_ROLLUP_UNREAD: false,
   WEEK: null as OrgWeek | null,
+  /** The stock locations, and how many parts each has. */
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
   /** Calls whose goods a store has signed for on more than one document. */
   TWICE: [] as Rollup['twice'],
@@ -76,7 +83,7 @@ export const page = {
   RECOVERING: RN_RECOVERY_LINK,
 }
 
-type Part =
+type Change =
   /** The person who came by a reset link has chosen a new password, or cancelled. */
   | 'recovered'
   /** Somebody has signed in, and territories, stores and people were read for them. */
@@ -88,6 +95,7 @@ type Part =
   | 'place'
   | 'people'
   | 'roles'
+  /** The distributor's figures by territory were read (`rollup`), or could not be read (`unread`). */
   | 'rollup'
   | 'unread'
   | 'waiting'
@@ -99,7 +107,7 @@ type Part =
   /** The letterhead was saved on this page. */
   | 'letterhead'
 
-export const { whenChanged, changed } = changes<Part>()
+export const { whenChanged, changed } = changes<Change>()
 
 /** Keeps what a read answered; what could not be read stays as it was. */
 export function keepAnswer<T>(read: OrgRead, answer: ReadResult & { data: T | null }, keep: (data: T) => void): void {

@@ -6,7 +6,7 @@ export interface Tile {
   title: string
   text: string
   /** The text for somebody who sees only some territories. */
-  some?: string
+  textForSome?: string
   /** What the tile's badge says until there is a figure. */
   badge?: string
   /** The page that the tile opens. Without one it opens the view named by `key`. */
@@ -30,7 +30,7 @@ function tile({ key, title, text, badge, to, off }: Tile): Markup {
 export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html`${tiles.map(tile)}`)
 
 /** Answers a function that writes the badges of the tiles drawn now. Once the tiles are redrawn, it has no effect any more. */
-export function badgesOf(grid: Element): (key: string, words: Markup | string | undefined) => void {
+export function badgeWriter(grid: Element): (key: string, words: Markup | string | undefined) => void {
   const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
   const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))
   return (key, words) => {

@@ -3,7 +3,7 @@ import { waitBriefly } from '../page/index.ts'
 import { rnNav, rnParam, rnViewUrl } from '../session/index.ts'
 import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
 import type { Card } from './card.ts'
-import { DOMAINS } from './distributor/domains.ts'
+import { DISTRIBUTOR_TILES } from './distributor/domains.ts'
 import { loadTerritories } from './load.ts'
 import { mayReadStores } from './people/reach.ts'
 import { changed, page, whenChanged, type Territory } from './state.ts'
@@ -11,7 +11,7 @@ import { changed, page, whenChanged, type Territory } from './state.ts'
 let cards: Card[] = []
 
 /** Lets all cards of a view read their data. */
-const read = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
+const loadCards = (key: string) => Promise.all(cards.filter(({ view }) => view === key).map(({ load }) => load?.()))
 
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
@@ -24,20 +24,20 @@ const isForOthers = (key: string): boolean =>
 
 /** Shows a view. `replace`: without a new step in the browser's history. `loaded`: its data has been read already. */
 export function show(wanted: string | null, { replace = false, loaded = false } = {}): void {
-  const elsewhere = DOMAINS.find(({ key }) => key === wanted)?.to
+  const otherPage = DISTRIBUTOR_TILES.find(({ key }) => key === wanted)?.to
   // An address that only redirects is replaced in the history: else Back would lead to it, and it would redirect again.
-  if (elsewhere) return replace ? location.replace(elsewhere) : location.assign(elsewhere)
+  if (otherPage) return replace ? location.replace(otherPage) : location.assign(otherPage)
   const home = page.LEVEL === 'distributor' ? 'territories' : 'home'
   const key = wanted && viewOf(wanted) && !isForOthers(wanted) ? wanted : home
   for (const view of document.querySelectorAll('.view')) view.classList.toggle('on', view === viewOf(key))
-  if (!loaded) void read(key)
+  if (!loaded) void loadCards(key)
   const address = rnViewUrl(key === 'home' ? { t: page.VIEWING?.id } : { v: key !== 'territories' && key })
   if (address !== location.pathname + location.search) history[replace ? 'replaceState' : 'pushState']({}, '', address)
   scrollTo(0, 0)
 }
 
 /** Answers `reads` if the view `key` is open, and nothing otherwise. So callers wait only for data that the open view shows. */
-export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
+export const ifShown = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
   rnParam('v') === key ? reads : undefined
 
 /**
@@ -50,7 +50,7 @@ async function openView(key: string): Promise<void> {
   page.OPENING = true
   try {
     rnBarStart(0, true)
-    await waitBriefly(read(key))
+    await waitBriefly(loadCards(key))
     await rnBarDone()
     show(key, { loaded: true })
   } finally {
@@ -95,7 +95,7 @@ async function showAddress(): Promise<void> {
 }
 
 /** Whether this is a plain press on a link. With Ctrl, for instance, the browser opens it in another tab, and must be left to do so. */
-const isPlain = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
+const isPlainPress = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
   !defaultPrevented && button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey
 
 /** Makes the browser's Back button and all links to views work, wherever on the page the links are drawn. */
@@ -108,7 +108,7 @@ export function wireViews(all: Card[]): void {
   document.addEventListener('click', event => {
     const links = 'a.orgGo, a.orgBack, #appearance, #settingsBack, #leaveTerritory'
     const link = (event.target as Element).closest<HTMLElement>(links)
-    if (!link || !isPlain(event)) return
+    if (!link || !isPlainPress(event)) return
     event.preventDefault()
     if (link.matches('.orgGo')) void openView(link.dataset.go!)
     else if (link.id === 'leaveTerritory') void leaveTerritory()

@@ -14,14 +14,15 @@ export interface Answer {
 
 export const CHANGED_WORDS = 'That has changed in the meantime. This is how it stands now.'
 
-let last: Promise<unknown> = Promise.resolve()
+let lastAct: Promise<unknown> = Promise.resolve()
 
+/** Runs `act` once all changes that were begun before have ended. */
 export function inTurn<T>(act: () => Promise<T>): Promise<T> {
-  const next = last.then(
+  const next = lastAct.then(
     () => act(),
     () => act(),
   )
-  last = next
+  lastAct = next
   return next
 }
 
@@ -39,7 +40,7 @@ export async function withLoadingBar<T>(work: () => Promise<T>): Promise<T> {
  * row came back, `isOnPlan` looks for the change on the plan: the answer may have been lost, or the browser has sent the write twice and the second one
  * found nothing left to change.
  */
-export const change = (write: () => PromiseLike<Answer>, isOnPlan: () => boolean): Promise<boolean> =>
+export const changePlan = (write: () => PromiseLike<Answer>, isOnPlan: () => boolean): Promise<boolean> =>
   withLoadingBar(async () => {
     const { data, error, status } = await write()
     if (error && status) {

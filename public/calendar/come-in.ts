@@ -1,8 +1,8 @@
 // Opens the calendar for the person who has signed in: one territory's, or the one of all territories.
 import {
   client,
-  isForReps,
   isOthersTerritory,
+  mayUseRepPage,
   readTerritories,
   sayNotYours,
   sentToStorePage,
@@ -38,7 +38,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (sentToStorePage(role)) return
   rnNav('calendar.html', role, null, territory_id)
-  if (!isForReps(role, 'Planning is for reps and distributor admins.')) return
+  if (!mayUseRepPage(role, 'Planning is for reps and distributor admins.')) return
   const isDistributorLevel = rnLevel(role) === 'distributor'
   const wanted = rnParam('t') ?? (isDistributorLevel ? null : territory_id) ?? null
   page.ORG = !wanted && isDistributorLevel

@@ -1,6 +1,6 @@
 // Loads what the days show besides calls: notices, notes and time off.
 import { isLive, type ReadResult } from '../data/index.ts'
-import { newest, type Load } from '../page/index.ts'
+import { newest, type NewestRead } from '../page/index.ts'
 import { rnAddDays } from '../session/index.ts'
 import { page, render } from './state.ts'
 
@@ -11,10 +11,10 @@ export const yearAround = (): [string, string] => [rnAddDays(page.WEEK, -366), r
  * A function that reads notices, notes or time off. With 'draw' it also draws the page, and repeats a read that has failed. Without 'draw' its caller
  * does both, because the caller reads other things, too.
  */
-type LoadExtras = Load<['draw'?]>
+type LoadExtras = NewestRead<['draw'?]>
 
 /** Makes the function that reads notices, notes or time off. If a read fails, the page keeps what it has and says that `what` could not be read. */
-export const loadOfExtras = <Row>(
+export const extrasLoader = <Row>(
   what: string,
   read: (draws?: 'draw') => Promise<ReadResult & { data: Row[] }>,
   store: (rows: Row[]) => void,

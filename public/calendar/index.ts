@@ -13,7 +13,7 @@ import { wireNotes } from './notes/dialog.ts'
 import { wireTimeOff } from './off/dialog.ts'
 import { renderOrg } from './org/days.ts'
 import { wireNotices } from './org/dialog.ts'
-import { wireShift } from './shift/grab.ts'
+import { wireMoveCalls } from './shift/grab.ts'
 import { page, whenChanged } from './state.ts'
 import { wireControls } from './view/controls.ts'
 import { wireSelection } from './view/select.ts'
@@ -28,7 +28,7 @@ const wires = [
   wireDrag,
   wireFrequency,
   wireHiding,
-  wireShift,
+  wireMoveCalls,
   wireSelection,
   wireNotes,
   wireTimeOff,

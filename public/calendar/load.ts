@@ -28,7 +28,7 @@ export const readPlan = early((territory: string) => Promise.all([readStores(ter
 const readSettings = (stores: string[]) =>
   forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some)))
 
-const readLast = (stores: string[]) =>
+const readLastVisits = (stores: string[]) =>
   forIds(stores, some =>
     rnFetchAll(
       () => client.from('rn_last_visit').select('account_id, last_visit').in('account_id', some),
@@ -48,18 +48,18 @@ const whyUnread = (answers: ReadResult[]): string | null => {
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
 
-async function read() {
+async function readWholePlan() {
   const territory = page.TERR!.id
   const [accounts, calls] = await readPlan(territory)
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
   void loadSpiffs(stores)
-  const others = new Set(calls.data.map(({ account_id }) => account_id))
-  for (const store of stores) others.delete(store)
+  const otherStores = new Set(calls.data.map(({ account_id }) => account_id))
+  for (const store of stores) otherStores.delete(store)
   const [settings, last, retired, visits] = await Promise.all([
     readSettings(stores),
-    readLast(stores),
-    readRetired(territory, [...others]),
+    readLastVisits(stores),
+    readRetired(territory, [...otherStores]),
     visitsFor({ accounts: accounts.data, calls: calls.data }),
     loadEvents(),
     loadTimeOff(),
@@ -72,9 +72,9 @@ async function read() {
   }
   let unread = whyUnread([accounts, settings, calls])
   if (!unread && (await reconcile(plan, visits))) {
-    const anew = await readCalls(territory)
-    unread = whyUnread([anew])
-    if (!unread) plan.calls = anew.data
+    const callsAgain = await readCalls(territory)
+    unread = whyUnread([callsAgain])
+    if (!unread) plan.calls = callsAgain.data
   }
   return { accounts, plan, last, retired, unread, noSettings: !!settings.error }
 }
@@ -86,7 +86,7 @@ let isPlanComplete = false
  * Reads the whole plan and draws it. Every change of the plan ends with this, and shows its own message only afterwards, because drawing removes the
  * message about a failure.
  */
-export const loadAll = newest(read, async ({ accounts, plan, last, retired, unread, noSettings }) => {
+export const loadAll = newest(readWholePlan, async ({ accounts, plan, last, retired, unread, noSettings }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)

@@ -37,6 +37,7 @@ export const DAY_TAKEN = 'already has a call that day'
 export const reasonOf = ({ message }: { message: string }): string =>
   /duplicate key/i.test(message) ? DAY_TAKEN : message
 
+/** Says on the message line why an act has failed. */
 export const fail = (error: { message: string }): void => say(`Failed: ${reasonOf(error)}`, 'bad')
 
 export function wireMessage(): void {

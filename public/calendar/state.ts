@@ -33,6 +33,7 @@ export const page = {
   SETTINGS: new Map<string, Settings>(),
   /** Whether the settings could not be read. A store that is missing in `SETTINGS` may then have a call frequency all the same. */
   SETTINGS_UNREAD: false,
+  /** The day of each store's last call, by the store's id. */
   LASTVISIT: new Map<string, string | null>(),
   /** Planned calls of any status, from a year ago on. */
   CALLS: [] as Call[],
@@ -43,17 +44,19 @@ export const page = {
 
   NOTES: [] as Note[],
   TIMEOFF: [] as TimeOff[],
+  /** The notices that the distributor has put on the calendar. */
   EVENTS: [] as Notice[],
   /** What could not be read, in words ("the notes"), with the reason. The page keeps what it read of that before. */
   MISSING: new Map<string, string>(),
 
   ORG_TERRS: [] as Territory[],
   ORG_PEOPLE: new Map<string, Person>(),
+  /** The territories of each sales manager: a notice can be for all of them. */
   ORG_GROUPS: [] as ManagerGroup[],
   /** The territories that a sales manager oversees. `ORG_TERRS` may hold more. */
   ORG_OWN: [] as string[],
 
-  /** Incentives paid, by store and week ending (`placeOf`), for the weeks that `SPIFFWEEKS` names. */
+  /** Incentives paid, by store and week ending (`storeDayKey`), for the weeks that `SPIFFWEEKS` names. */
   SPIFFW: new Map<string, number>(),
   SPIFFWEEKS: '',
 
@@ -65,12 +68,14 @@ export const page = {
   /** The day that is highlighted. */
   SEL: null as string | null,
 
+  /** `az`: the pool is sorted by name. `last`: by the day of the last call. */
   POOL_SORT: device.read('rnPoolSort') === 'az' ? 'az' : 'last',
   /** Whether the pool lists the stores that were hidden from it, instead of the others. */
   SHOW_HIDDEN: false,
 
   /** Whether somebody is picking days, to move their calls. */
   PICKING: false,
+  /** The days that were picked, to move their calls. */
   PICKED: new Set<string>(),
 }
 

@@ -20,6 +20,7 @@ export const rowsFor = (prices: Prices, list: string): Price[] =>
     .filter(row => row.price_list_id === list)
     .sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
 
+/** The price in force on a list. */
 export const currentRow = (prices: Prices, list: string, today: string): Price | undefined =>
   rowsFor(prices, list).findLast(row => row.effective_from <= today)
 
@@ -34,24 +35,28 @@ export function addRows(prices: Map<string, Price[]>, rows: Price[]): void {
   }
 }
 
-const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2, useGrouping: false })
+const twoDecimals = new Intl.NumberFormat('en-US', {
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 2,
+  useGrouping: false,
+})
 
-export const dollars = (price: number): string => `$${cents.format(price)}`
+export const dollars = (price: number): string => `$${twoDecimals.format(price)}`
 
 /** A price as the text of its box; empty if there is no price. */
-export const inBox = (price: number | null): string => (price === null ? '' : cents.format(price))
+export const priceText = (price: number | null): string => (price === null ? '' : twoDecimals.format(price))
 
 /** A price, and what a store pays its advisor and its technician for a sale at that price. */
-export type NewPrice = [price: number | null, advisor: number | null, technician: number | null]
+export type PriceAndSpiffs = [price: number | null, advisor: number | null, technician: number | null]
 
 /**
  * A product's price on a list from a day on, as a row for `saveRows`. If nothing was typed, a row that an earlier try may have written is deleted.
  */
-export const newPrice = (
+export const priceRow = (
   price_list_id: string,
   { id: product_id, distributor_id }: Pick<Row<'rn_products'>, 'id' | 'distributor_id'>,
   effective_from: string,
-  [price, advisor_spiff, tech_spiff]: NewPrice,
+  [price, advisor_spiff, tech_spiff]: PriceAndSpiffs,
 ) => ({
   key: { price_list_id, product_id, effective_from },
   now: [price, advisor_spiff, tech_spiff].every(one => one === null) ? null : { price, advisor_spiff, tech_spiff },

@@ -2,7 +2,7 @@
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnToday, type Profile } from '../session/index.ts'
-import type { Typed } from './detail/typed.ts'
+import type { ProductForm } from './detail/typed.ts'
 import type { Price } from './prices.ts'
 
 export type Product = Row<'rn_products'>
@@ -12,6 +12,7 @@ export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
 export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
+  /** Whether this person may change the catalogue: distributor admins only. */
   CANEDIT: false,
   PRODUCTS: [] as Product[],
   LISTS: [] as PriceList[],
@@ -30,9 +31,10 @@ export const page = {
   /** The kit contents on file of the product in the form; null when they could not be read. */
   KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
-  DETAIL_SAVED: null as Typed | null,
+  DETAIL_SAVED: null as ProductForm | null,
   /** What the form held at saves that have failed or are still under way. Any of it may be on file in place of `DETAIL_SAVED`. */
-  DETAIL_SENT: [] as Typed[],
+  DETAIL_SENT: [] as ProductForm[],
+  /** The save that is under way. It resolves to whether it worked. */
   SAVING: null as Promise<boolean> | null,
   /** Whether Enter was pressed in the form, and the next product is being opened (`detail/walk.ts`). */
   WALKING: false,

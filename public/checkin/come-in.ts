@@ -1,5 +1,5 @@
 // Opens the page on the check-in sheet of one territory or, for admins and managers, on those of all.
-import { client, isForReps, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
+import { client, mayUseRepPage, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,
   RN_WEEK_END_ERROR,
@@ -18,7 +18,7 @@ import { showFirstWeek } from './week.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (!isForReps(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
+  if (!mayUseRepPage(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
   const home = wanted ?? (rnLevel(role) === 'distributor' ? null : territory_id)

@@ -19,7 +19,7 @@ import { wireWeeks } from './weeks/card.ts'
 
 const head = [wireWeek, wirePast, wireNone, wirePrint]
 const sheet = [wireCover, wireSales, wireOem, wireWeeks, wireLoans, wireLost, wireSave]
-const everybody = [wireOrgSales, wireOrgOem, wireOrgLoans]
+const allTerritories = [wireOrgSales, wireOrgOem, wireOrgLoans]
 
-for (const wire of [...head, ...sheet, ...everybody]) wire()
+for (const wire of [...head, ...sheet, ...allTerritories]) wire()
 startPage({ name: 'Check-in', page, open: comeIn })

@@ -17,7 +17,7 @@ import { readSheet } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page, type Sheet } from './state.ts'
 import { periodSub } from './words.ts'
-import { isFree, runAct, savesDone } from './writing.ts'
+import { maySaveNow, runAct, savesDone } from './writing.ts'
 
 /** Reads what doesn't depend on the week. To save time, the requests are sent before it is known whether the address names a real territory. */
 export const readTerritoryFacts = early(async (territory: string) => ({
@@ -30,7 +30,7 @@ export const readTerritoryFacts = early(async (territory: string) => ({
  * so the period covers other weeks now.
  */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
-  const near = weeksAround(period)
+  const nearWeeks = weeksAround(period)
   const [first] = filedWithin(period)
   const before = rnAddDays(first, -1)
   const [sheets, items] = await Promise.all([
@@ -53,7 +53,7 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   return {
     sheets,
     items,
-    isOld: hasChangedSince(near, sheets, territory),
+    isOld: hasChangedSince(nearWeeks, sheets, territory),
     found: {
       SHEET: own ?? null,
       ITEMS: itemsOf(own),
@@ -94,13 +94,13 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     ['pays', waiting],
   ]
   // A turned-in sheet has the stores' names of that time, and is shown even if all of them have left the territory.
-  const named = new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])])
-  const isThere = accounts.error ? ACCTS.size > 0 : named.size > 0
+  const storeNames = new Map([...ACCTS, ...DATA.accounts.map(({ id, name }): [string, string] => [id, name])])
+  const hasStores = accounts.error ? ACCTS.size > 0 : storeNames.size > 0
   return {
     PER,
-    ACCTS: named,
+    ACCTS: storeNames,
     GONE: new Set(DATA.accounts.flatMap(({ id }) => (ACCTS.has(id) ? [] : id))),
-    DATA: isThere ? DATA : null,
+    DATA: hasStores ? DATA : null,
     INTERNAL: new Map(DATA.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? [[id, internal_kind]] : []))),
     TSET: van.data ?? {},
     WAITING: waiting.data,
@@ -108,7 +108,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     UNREAD: [
       ...new Set([
         ...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
-        ...(isThere ? DATA.unread : []),
+        ...(hasStores ? DATA.unread : []),
       ]),
     ],
   }
@@ -147,6 +147,6 @@ export const load = newest(read, async (found, week) => {
 
 /** Runs an act that the person has just agreed to. If the sheet was being read again during the question, it is read to the end first. */
 export async function runAgreedAct(work: () => Promise<unknown>): Promise<void> {
-  if (!isFree()) await load(page.WEEK)
+  if (!maySaveNow()) await load(page.WEEK)
   await runAct(work)
 }

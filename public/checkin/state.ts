@@ -37,6 +37,7 @@ export const page = {
   MYTERRS: [] as Territory[],
   /** The territory whose sheet is shown; null while the page shows all of them. */
   TERR: null as Territory | null,
+  /** Whether the page shows all territories. */
   ORG: false,
 
   /** The week ending that is shown. The date box may already name another one, so all that is saved goes by this one. */
@@ -48,9 +49,11 @@ export const page = {
   /** The ids of stores that are on this sheet, but not in the territory any more. */
   GONE: new Set<string>(),
   INTERNAL: new Map<string, string>(),
+  /** The territory's settings: the number of its van. */
   TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
   /** This week's sheet as it is saved; null if it was never saved. */
   SHEET: null as Sheet | null,
+  /** The sheet's receipts as they are saved. */
   ITEMS: [] as Receipt[],
   /** The expenses of earlier weeks that are claimed with this sheet. */
   CARRIED: [] as Carried[],
@@ -60,6 +63,7 @@ export const page = {
   DATA: null as PeriodReading | null,
   /** Money that was taken on documents that were voided later, in any week. */
   WAITING: [] as Row<'rn_waiting_money'>[],
+  /** What could not be read. */
   UNREAD: [] as Unread[],
   /** The documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],

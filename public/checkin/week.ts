@@ -7,6 +7,7 @@ import { load } from './load.ts'
 import { mayShowWeek } from './save/leave.ts'
 import { page } from './state.ts'
 
+/** Shows a week, unless the person stays to save what they have typed. */
 export let showWeek: (week: string) => Promise<void>
 
 export function wireWeek(): void {

@@ -1,5 +1,5 @@
 // Only one act at a time may save something on the sheet. The sheet isn't read during a save, because the page could then show what was there before.
-import { holdFocus } from '../page/index.ts'
+import { rememberFocus } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed } from './state.ts'
 
@@ -7,7 +7,7 @@ let runningAct: Promise<unknown> | null = null
 let runningSave: Promise<unknown> | null = null
 
 /** Whether something can be saved on the sheet now. */
-export const isFree = (): boolean => !runningAct && $('sheet').ariaBusy === 'false'
+export const maySaveNow = (): boolean => !runningAct && $('sheet').ariaBusy === 'false'
 
 /** Resolves when no act is under way. */
 export const actsDone = async (): Promise<void> => {
@@ -21,8 +21,8 @@ export const savesDone = async (): Promise<void> => {
 
 /** Runs an act, from the press to its last message, with all that it saves and reads. Presses during another act are ignored. */
 export async function runAct(work: () => Promise<unknown>): Promise<void> {
-  if (!isFree()) return
-  const restoreFocus = holdFocus()
+  if (!maySaveNow()) return
+  const restoreFocus = rememberFocus()
   const mine = work()
   runningAct = mine.catch(() => {})
   await changed('busy')
@@ -33,6 +33,7 @@ export async function runAct(work: () => Promise<unknown>): Promise<void> {
   })
 }
 
+/** Runs a request that saves something. The sheet isn't read before it has ended. */
 export async function runSave<T>(work: () => PromiseLike<T>): Promise<T> {
   const mine = Promise.resolve(work())
   runningSave = mine.catch(() => {})

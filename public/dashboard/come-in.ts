@@ -1,6 +1,15 @@
 // Opens the page on what the signed-in person asks for and may see: one territory's figures, every territory's, or those of one account.
 import { rnFetchAll } from '../data/index.ts'
-import { client, early, isForReps, noAccess, scopeWords, settleScope, startLater, yourLogin } from '../page/index.ts'
+import {
+  client,
+  early,
+  mayUseRepPage,
+  noAccess,
+  scopeWords,
+  settleScope,
+  startLater,
+  yourLogin,
+} from '../page/index.ts'
 import {
   RN_WEEK_END_ERROR,
   rnInternalRead,
@@ -29,7 +38,7 @@ const askAccounts = early(async (distributor: string, territory: string | null) 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   // Warehouse people can read some of the documents, and none of the calls and quotas: their figures would be far too low.
-  if (!isForReps(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
+  if (!mayUseRepPage(role, html`The Sales Tracker is for reps and distributor admins. ${yourLogin(role)}`)) return
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
   const account = rnParam('a')
   if (account) return openAccount(account, me, weekEnd)

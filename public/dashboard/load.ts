@@ -1,20 +1,28 @@
 // Reads the weeks that were chosen and has them drawn.
 import { isLive, type ReadResult } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { filedWithin, periodOf, readPaid, RN_SHEETS_ERROR, rnLoadPeriods, rnPayWeek, totOf } from '../session/index.ts'
+import {
+  filedWithin,
+  periodOf,
+  readPayoutLines,
+  RN_SHEETS_ERROR,
+  rnLoadPeriods,
+  rnPayWeek,
+  totOf,
+} from '../session/index.ts'
 import { $, assign, device, rnLoading, withAnd } from '../theme/index.ts'
 import { readOldCalls, readSales, readSheets, salesIn } from './read.ts'
 import { cardsOf } from './runsheets.ts'
 import { readSheet } from './sheet.ts'
-import { price } from './slips.ts'
+import { loadSlipValues } from './slips.ts'
 import { spanWeeks } from './span.ts'
 import { changed, page, type RepWeek, type SalesFigures, type Unread } from './state.ts'
 
-const key = 'rn.dashSpan'
+const spanKey = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
 function restoreSpan(): void {
-  spanBox().value = device.read(key) ?? ''
+  spanBox().value = device.read(spanKey) ?? ''
   if (!spanBox().value) spanBox().value = '13'
 }
 
@@ -25,7 +33,7 @@ function restoreSpan(): void {
 export function followSpan(load: () => unknown): void {
   restoreSpan()
   spanBox().onchange = () => {
-    device.write(key, spanBox().value)
+    device.write(spanKey, spanBox().value)
     void load()
   }
 }
@@ -38,7 +46,7 @@ const weeksOrThis = (weeks: string[]): string[] => (weeks.length ? weeks : [rnPa
 /** Which weeks are turned in. That can be asked for early, because it doesn't depend on what the page shows. */
 export const askPeriods = early((distributor: string) => rnLoadPeriods(client, distributor))
 
-const unique = (weeks: string[]) => [...new Set(weeks)].sort()
+const uniqueWeeks = (weeks: string[]) => [...new Set(weeks)].sort()
 
 const askSales = early((from: string, to: string, territory: string | null) => readSales(client, from, to, territory))
 
@@ -66,16 +74,16 @@ async function readPeriod(): Promise<Found> {
   await askPeriods(ME!.distributor_id!)
   const week = rnPayWeek()
   const per = TERR && periodOf(week, TERR.id)
-  const weeks = TERR ? unique([...WEEKS, week]) : weeksOrThis(WEEKS)
-  const [answer, sheet, sheets, spiff, old] = await Promise.all([
+  const weeks = TERR ? uniqueWeeks([...WEEKS, week]) : weeksOrThis(WEEKS)
+  const [answer, sheet, sheets, spiff, oldCalls] = await Promise.all([
     askSales(...filedWithin({ list: weeks }), TERR?.id ?? null),
     per && readSheet(client, per, TERR.id),
     readSheets(client, ME!.distributor_id!),
-    ids && readPaid(client, { list: [week] }, ids),
+    ids && readPayoutLines(client, { list: [week] }, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
   const sales = TERR ? reportedOf(answer.data) : answer.data
-  const OEM_ERR = await price(sales.slips)
+  const OEM_ERR = await loadSlipValues(sales.slips)
   const REP: RepWeek | null = per &&
     sheet &&
     spiff && {
@@ -98,8 +106,8 @@ async function readPeriod(): Promise<Found> {
     UNREAD: answers.flatMap(([what, , isNone]) => (isNone ? what : [])),
     REP,
     OEM_ERR,
-    CARDS: old && !old.error ? cardsOf(old.data, WEEKS) : [],
-    CARD_ERR: old?.error?.message ?? null,
+    CARDS: oldCalls && !oldCalls.error ? cardsOf(oldCalls.data, WEEKS) : [],
+    CARD_ERR: oldCalls?.error?.message ?? null,
     unread: answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
   }
 }

@@ -15,8 +15,8 @@ export async function readSales(
   p_to: string,
   territory: string | null,
 ): Promise<ReadResult & { data: SalesFigures }> {
-  const asked = territory ? { p_from, p_to, p_territory: territory } : { p_from, p_to }
-  const { data, error, statusText } = await client.rpc('rn_tracker_weeks', asked, { get: true })
+  const params = territory ? { p_from, p_to, p_territory: territory } : { p_from, p_to }
+  const { data, error, statusText } = await client.rpc('rn_tracker_weeks', params, { get: true })
   return { data: (data as SalesFigures | null) ?? { weeks: [], slips: [] }, error, statusText }
 }
 

@@ -49,6 +49,7 @@ export const slipSales = (slips: Slip[], values: ReadonlyMap<string, SlipValue>)
       return saleOf({ week_ending, oem: gross, oemNet: net })
     })
 
+/** Calls, in the same form as sales, so that a week's sums are made from one list. */
 export const callSales = (visits: { week_ending: string | null }[]): Sale[] =>
   visits.map(({ week_ending }) => saleOf({ week_ending, calls: 1 }))
 
@@ -98,6 +99,7 @@ export function salesOf(
   }
 }
 
+/** The sums of each of these weeks, with what the old runsheets have for it. */
 export function weeksOf(weeks: string[], { sales, cards }: { sales: Sale[]; cards: CardWeek[] }): Week[] {
   const sold = grouped(sales, ({ week_ending }) => week_ending)
   const old = grouped(cards, ({ week }) => week)

@@ -48,30 +48,30 @@ const emptySheet = {
 
 function salesOn(period: CheckinPeriod, answer: typeof emptySheet): SheetSales {
   const thrownAway = new Set(answer.accounts.flatMap(({ id, internal_kind }) => (internal_kind ? id : [])))
-  const own = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
+  const inPeriod = <Found extends { account_id: string; week_ending: string | null }>(rows: Found[]) =>
     inWeeks(period, rows).filter(({ account_id }) => !thrownAway.has(account_id))
-  const papers = own(answer.allInv)
+  const papers = inPeriod(answer.allInv)
   // A document may be on the sheet in one week and come off it in another, so its lines are grouped by week, too.
   const lines = grouped(inWeeks(period, answer.lines), line => `${line.invoice_id} ${line.week_ending}`)
-  const done = papers
+  const completed = papers
     .filter(rnCompleted)
     .map(paper => ({ ...paper, lines: lines.get(`${paper.id} ${paper.week_ending}`) ?? [] }))
   const prices = priceTable(answer.lists, answer.prices, answer.hidden)
-  const slips = done
+  const slips = completed
     .filter(({ kind }) => kind === 'oem')
     .map(slip => ({ ...slip, ...slipValue(slip, slip.lines, prices) }))
-  const sold = done.filter(({ kind }) => kind !== 'oem')
+  const sold = completed.filter(({ kind }) => kind !== 'oem')
   return {
     sales: [
       ...sold.map(({ week_ending, lines: of }) =>
         saleOf({ week_ending, reg: totOf(of, 'amount'), regNet: totOf(of, 'net_amount') }),
       ),
       ...slips.map(({ week_ending, gross, net }) => saleOf({ week_ending, oem: gross, oemNet: net })),
-      ...callSales(own(answer.visits)),
+      ...callSales(inPeriod(answer.visits)),
     ],
     slips,
     incentive: totOf(
-      done.flatMap(paper => paper.lines),
+      completed.flatMap(paper => paper.lines),
       'incentive_amount',
     ),
     paid: inWeeks(period, answer.spiff).filter(({ method }) => method !== 'cash'),

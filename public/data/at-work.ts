@@ -2,7 +2,7 @@
 // a browser lock, which ends with its page.
 import { rnStoreOf, type Job } from './outbox.ts'
 
-const mark = 'rn-at-work-'
+const lockPrefix = 'rn-at-work-'
 
 let ownMark: { account: string; end: () => void } | undefined
 
@@ -17,12 +17,12 @@ export function rnWorkOn(account: string | null): void {
   })
   // Browsers have locks for encrypted pages only.
   const { locks } = navigator as Partial<Navigator>
-  void locks?.request(mark + account, { mode: 'shared' }, () => ended)
+  void locks?.request(lockPrefix + account, { mode: 'shared' }, () => ended)
 }
 
 /** Whether some page is at work on the store that a held job belongs to. */
 export async function rnIsWorkedOn(job: Job): Promise<boolean> {
   const { locks } = navigator as Partial<Navigator>
   const now = await locks?.query()
-  return !!now?.held?.some(({ name }) => name === mark + rnStoreOf(job))
+  return !!now?.held?.some(({ name }) => name === lockPrefix + rnStoreOf(job))
 }

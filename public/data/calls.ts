@@ -61,6 +61,7 @@ const paperKey = (call: string) => `paper of ${call}`
 
 type PaperLine = Pick<Insert<'rn_invoice_lines'>, 'invoice_id'>
 interface KnownPaper {
+  /** The call's documents, and their lines. */
   all: { id: string; invoice_total?: number | null }[]
   lines: PaperLine[]
 }

@@ -20,7 +20,7 @@ import {
   rnSayOnline,
   rnTrustStoredLogin,
 } from './signal.ts'
-import { tooLarge } from './too-large.ts'
+import { tooLargeMessage } from './too-large.ts'
 import type { Client } from './types.ts'
 import { rnNoteWrite } from './wrote.ts'
 
@@ -106,12 +106,12 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
 
 /** Renews a login that the server has refused. A device whose clock is behind takes an expired one for valid. Answers whether it worked. */
 async function renewLogin(): Promise<boolean> {
-  const token = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
-  const refused = await token()
-  if (!refused) return false
+  const currentToken = async () => (await RN_SB?.auth.getSession())?.data.session?.access_token
+  const refusedToken = await currentToken()
+  if (!refusedToken) return false
   const { error } = await RN_SB!.auth.refreshSession()
-  const fresh = await token()
-  if (fresh && fresh !== refused) return true
+  const newToken = await currentToken()
+  if (newToken && newToken !== refusedToken) return true
   // The auth client keeps a login that hasn't expired by this device's clock. If the server refuses to renew it, too, nobody is signed in any more.
   if (error?.name === 'AuthApiError' && [400, 401, 403].includes(error.status ?? 0))
     await RN_SB!.auth.signOut({ scope: 'local' })
@@ -121,6 +121,10 @@ async function renewLogin(): Promise<boolean> {
 const DEADLOCK = '40P01'
 const OVERFLOW = '22003'
 
+/**
+ * Sends a query. If nothing answers, the device's copy of an earlier answer is used, where there is one. `what`: the table, or `rpc:` and the name of
+ * the function.
+ */
 export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const start = performance.now()
   const key = rnKeyFor(builder, what)
@@ -128,11 +132,11 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   // No retries by the library: its pauses, which grow, would keep a rep waiting for what the device's copy can answer at once.
   builder.retry?.(false)
   if (builder.method !== 'GET' && builder.method !== 'HEAD') rnNoteWrite()
-  const before = standIns
+  const standInsBefore = standIns
   let result: Result | undefined
   try {
     result = await builder
-    if (result?.status === 401 && standIns > before) {
+    if (result?.status === 401 && standIns > standInsBefore) {
       // The stored login that stood in for a fresh one has expired. The server has just answered, so it can be asked for a fresh one.
       rnExpectLogin()
       result = await builder
@@ -164,7 +168,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
   // The database's own message for a number that is too large doesn't say in which box it stands.
-  if (result.error?.code === OVERFLOW) result.error.message = tooLarge(builder.body)
+  if (result.error?.code === OVERFLOW) result.error.message = tooLargeMessage(builder.body)
   // The database says that something is "outside your reach". People know what their login can open, so the message says that instead.
   if (result.error)
     result.error.message = result.error.message.replace(
@@ -181,25 +185,25 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
 }
 
 /** Logins that only this page knows, in a browser that stores nothing. */
-const unkept = new Map<string, string>()
+const pageLogins = new Map<string, string>()
 
 /** Keeps the login on the device, or in the tab when the device is full, so that people can work all the same. */
 const loginStorage = {
-  getItem: (key: string) => device.read(key) ?? tab.read(key) ?? unkept.get(key) ?? null,
+  getItem: (key: string) => device.read(key) ?? tab.read(key) ?? pageLogins.get(key) ?? null,
   setItem(key: string, login: string) {
     // A full device first deletes the old login, which may be what leaves no room for the new one.
     if (!device.write(key, login)) device.remove(key)
     if (device.write(key, login)) tab.remove(key)
-    else if (!tab.write(key, login)) unkept.set(key, login)
+    else if (!tab.write(key, login)) pageLogins.set(key, login)
   },
   removeItem(key: string) {
     device.remove(key)
     tab.remove(key)
-    unkept.delete(key)
+    pageLogins.delete(key)
   },
 }
 
-const unreachable = (error: { name?: string; status?: number; message?: string } | null) =>
+const isConnectionError = (error: { name?: string; status?: number; message?: string } | null) =>
   !!error &&
   (error.name === 'AuthRetryableFetchError' ||
     error.status === 0 ||
@@ -213,28 +217,32 @@ let standIns = 0
  * server refuses still comes back as none. The library's own requests ask here, too.
  */
 function patchGetSession({ auth }: Client): void {
-  const ask = auth.getSession.bind(auth)
-  const stored = (): Session | null => {
+  const realGetSession = auth.getSession.bind(auth)
+  const storedLogin = (): Session | null => {
     const session = parsed<Session>(loginStorage.getItem(auth['storageKey']))
     return session?.access_token && session.refresh_token && session.user ? session : null
   }
-  const standIn = () => {
+  const answerStoredLogin = () => {
     standIns += 1
-    return { data: { session: stored() }, error: null } as Awaited<ReturnType<typeof ask>>
+    return { data: { session: storedLogin() }, error: null } as Awaited<ReturnType<typeof realGetSession>>
   }
   auth.getSession = async () => {
-    const before = stored()
-    if (!before) return ask()
-    if (rnIsLoginStuck()) return standIn()
+    const before = storedLogin()
+    if (!before) return realGetSession()
+    if (rnIsLoginStuck()) return answerStoredLogin()
     // The auth client would repeat its last failure for a minute, without asking again. `rnIsLoginStuck` already makes a pause, so that failure is
     // cleared here. There is no public way to do it; in brackets the compiler checks the name.
     auth['lastRefreshFailure'] = null
-    const asking = ask()
+    const asking = realGetSession()
     const answer = await rnLoginOrNull(asking)
     // When another tab renews the login at the same moment, the library drops its own copy and would send requests without a login.
-    if (answer && !answer.data.session && (stored()?.refresh_token ?? before.refresh_token) !== before.refresh_token)
+    if (
+      answer &&
+      !answer.data.session &&
+      (storedLogin()?.refresh_token ?? before.refresh_token) !== before.refresh_token
+    )
       return auth.getSession()
-    if (answer && (answer.data.session || !unreachable(answer.error))) return answer
+    if (answer && (answer.data.session || !isConnectionError(answer.error))) return answer
     rnTrustStoredLogin()
     if (!answer)
       asking.then(
@@ -243,6 +251,6 @@ function patchGetSession({ auth }: Client): void {
         },
         () => {},
       )
-    return standIn()
+    return answerStoredLogin()
   }
 }

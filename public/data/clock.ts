@@ -25,24 +25,24 @@ const longestSilence = 30 * 86_400_000
 
 const key = 'rn.clock'
 /** The clock as this page knows it, for a device that stores nothing. */
-let last: Clock = { ahead: 0, heard: 0 }
-const clock = (): Clock => parsed<Clock>(device.read(key)) ?? last
+let pageClock: Clock = { ahead: 0, heard: 0 }
+const clock = (): Clock => parsed<Clock>(device.read(key)) ?? pageClock
 
 function keep(known: Clock): void {
-  last = known
+  pageClock = known
   device.write(key, JSON.stringify(known))
 }
 
 /** Learns the time from an answer. `asked`: when the request left, by the device's clock. */
 export function hearClock({ headers }: Response, asked: number): void {
-  const since = Date.parse(headers.get('date') ?? '')
-  if (Number.isNaN(since)) return
+  const serverTime = Date.parse(headers.get('date') ?? '')
+  if (Number.isNaN(serverTime)) return
   // The `date` header has whole seconds, and was written at some time between the request and now.
-  const [least, most] = [asked - since - 1000, Date.now() - since]
-  const { ahead: was, heard, told = [] } = clock()
-  const ahead = Math.min(Math.max(was, least), most)
-  const before = Math.abs(ahead - was) > tolerance ? [...told, { ahead: was, heard }] : told
-  keep({ ahead, heard: since + 1000, told: before.filter(one => one.heard <= since).slice(-8) })
+  const [least, most] = [asked - serverTime - 1000, Date.now() - serverTime]
+  const { ahead: aheadBefore, heard, told = [] } = clock()
+  const ahead = Math.min(Math.max(aheadBefore, least), most)
+  const settings = Math.abs(ahead - aheadBefore) > tolerance ? [...told, { ahead: aheadBefore, heard }] : told
+  keep({ ahead, heard: serverTime + 1000, told: settings.filter(one => one.heard <= serverTime).slice(-8) })
 }
 
 /** When something was held, with what was known of the device's clock at the time. */
@@ -92,7 +92,9 @@ export function whenDone(made: Moment): { noted: number; from: number; to: numbe
   // an earlier time now.
   if (heardNow <= heard || isPossible(at - ahead)) return { noted, from: noted, to: noted }
   // The clock was wrong at the time. Each of its settings since then is tried, and the first one that gives a possible time counts.
-  const since = told.filter(one => one.heard > heard).map(one => one.ahead)
-  const then = [...since, aheadNow].map(one => at - one).find(isPossible)
-  return then === undefined ? { noted, from: Math.min(heard, now), to: now } : { noted, from: then, to: then }
+  const aheadSince = told.filter(one => one.heard > heard).map(one => one.ahead)
+  const corrected = [...aheadSince, aheadNow].map(one => at - one).find(isPossible)
+  return corrected === undefined
+    ? { noted, from: Math.min(heard, now), to: now }
+    : { noted, from: corrected, to: corrected }
 }

@@ -21,7 +21,7 @@ interface DeviceStore<Name extends string> {
 export function deviceStore<Name extends string>(
   name: string,
   version: number,
-  build: (db: IDBDatabase) => void,
+  makeStores: (db: IDBDatabase) => void,
 ): DeviceStore<Name> {
   let opening: Promise<IDBDatabase | undefined> | undefined
 
@@ -30,7 +30,7 @@ export function deviceStore<Name extends string>(
       const giveUp = () => done(undefined)
       try {
         const request = indexedDB.open(name, version)
-        request.onupgradeneeded = () => build(request.result)
+        request.onupgradeneeded = () => makeStores(request.result)
         request.onsuccess = () => {
           // Gives up the connection when a later version of the application wants to change the database, which would otherwise have to wait for this
           // page.

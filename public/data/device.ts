@@ -4,16 +4,16 @@ import { RN_CACHEABLE } from './cacheable.ts'
 import { rnTrueNow } from './clock.ts'
 import { deviceStore } from './device-store.ts'
 
-const maxReads = 800
+const maxCopies = 800
 
-/** `k`: the request's key. `v`: its answer. */
+/** `k`: the request's key. `v`: its answer. `at`: when the device stored it. */
 interface CachedRead {
   k: string
   at: number
   v: { data: unknown; count: number | null }
 }
 
-const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
+const deviceDatabase = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
   // A new database may mean that the system has deleted the old one, with its copies. So the note of which stores have copies is deleted, too.
   device.remove(RN_READY_KEY)
   for (const [name, keyPath] of [
@@ -23,8 +23,9 @@ const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
     if (!db.objectStoreNames.contains(name)) db.createObjectStore(name, { keyPath }).createIndex('at', 'at')
   }
 })
-export const rnDb = runsheet.open
+export const rnDb = deviceDatabase.open
 
+/** Under this key stands `refused` after the browser has refused to keep this site's data, and `seen` once somebody has read that. */
 const UNKEPT_KEY = 'rn.unkept'
 
 /** Asks the browser to keep this site's data even when the device runs out of room. Some browsers refuse. */
@@ -52,8 +53,9 @@ export const rnTx = <T>(
   work: (store: IDBObjectStore) => IDBRequest<T> | T,
 ): Promise<T | undefined> =>
   // A rep's work counts as taken only once it would survive a dead battery.
-  runsheet.tx(store, mode, work, store === 'outbox' ? 'strict' : 'relaxed')
+  deviceDatabase.tx(store, mode, work, store === 'outbox' ? 'strict' : 'relaxed')
 
+/** Whether this page stores new copies. It stops once somebody else has signed in. */
 let keepsReads = true
 
 /**
@@ -62,6 +64,7 @@ let keepsReads = true
  */
 export const RN_READY_KEY = 'rn.warmed.8'
 
+/** The device's copies of answers. */
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
   async put(key: string, { data, count }: CachedRead['v']): Promise<void> {
@@ -70,10 +73,10 @@ export const rnReads = {
   },
   /** Deletes the oldest copies until 800 remain. Answers how many there were beyond these. */
   async prune(): Promise<number> {
-    const over = (await rnReads.size()) - maxReads
-    if (over <= 0) return 0
+    const surplus = (await rnReads.size()) - maxCopies
+    if (surplus <= 0) return 0
     await rnTx('reads', 'readwrite', store => {
-      let left = over
+      let left = surplus
       const walk = store.index('at').openCursor()
       walk.onsuccess = () => {
         if (!walk.result || left-- <= 0) return
@@ -82,13 +85,13 @@ export const rnReads = {
       }
       return walk
     })
-    return over
+    return surplus
   },
   /** Whether there is room for a hundred more copies without deleting any that was stored after `since`. */
   async hasRoomAfter(since: number): Promise<boolean> {
     const recent =
       (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
-    return recent <= maxReads - 100
+    return recent <= maxCopies - 100
   },
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood
@@ -99,6 +102,7 @@ export const rnReads = {
   size: async () => (await rnTx('reads', 'readonly', store => store.count())) ?? 0,
 }
 
+/** What a query of the client library holds. Its own types don't tell. */
 interface RawBuilder {
   method: string
   url: URL
@@ -141,6 +145,7 @@ export interface CachedAnswer {
   cachedAt: number
 }
 
+/** The device's copy of an answer, in the form in which the backend answers; null without a copy. */
 export async function rnFallback(key: string | null): Promise<CachedAnswer | null> {
   const kept = key === null ? undefined : await rnReads.get(key)
   return kept

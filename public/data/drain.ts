@@ -3,10 +3,10 @@ import { counted, grouped } from '../theme/index.ts'
 import { rnIsWorkedOn } from './at-work.ts'
 import { rnKeepSent } from './calls.ts'
 import { RN_SB } from './client.ts'
-import { rnFixedPaper } from './fixed.ts'
+import { rnPaperToCheck } from './paper-to-check.ts'
 import { rnIsInDoubt } from './held-day.ts'
 import { RN_DATA } from './ledger.ts'
-import { withHeldCount, withoutHeldShelf } from './merge.ts'
+import { withHeldSave, withoutHeldShelf } from './merge.ts'
 import {
   rnAwaitsInk,
   rnIsOthers,
@@ -58,19 +58,19 @@ export const rnSendVisitJob = (
   raise?: Raise,
 ): Promise<VisitSent | NoAnswer | VisitRefused> =>
   alone(payload.head.id, 2000, async only => {
-    const counts = (await rnOutbox.correctDates()).filter(job => job.kind === 'visit-save')
-    const older = counts.filter(job => job.payload.head?.id === payload.head.id)
-    const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
+    const heldSaves = (await rnOutbox.correctDates()).filter(job => job.kind === 'visit-save')
+    const olderSaves = heldSaves.filter(job => job.payload.head?.id === payload.head.id)
+    const strays = [payload, ...olderSaves.map(job => job.payload)].flatMap(state => state.strays ?? [])
     // Another tab may hold a save of the same call, made on its own sheet. That one is merged into this one.
-    const whole = older.length
-      ? older.reduce((job, held) => (job.known ? withHeldCount(job, held.payload) : job), payload)
+    const mergedJob = olderSaves.length
+      ? olderSaves.reduce((job, held) => (job.known ? withHeldSave(job, held.payload) : job), payload)
       : withoutHeldShelf(payload)
-    const sent = await sendVisit(client, { ...whole, strays }, raise)
-    if (sent.offline && sent.busy) later(15_000, 'busy')()
+    const sent = await sendVisit(client, { ...mergedJob, strays }, raise)
+    if (sent.offline && sent.busy) drainLater(15_000, 'busy')()
     if (!sent.ok) return sent
     // If another page is still sending an older save, that one may land last. So the merged save stays held, and is sent once more.
-    for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
-    return { ...sent, merged: sent.merged || whole !== payload }
+    for (const job of olderSaves) await rnOutbox.sent(job, only ? undefined : mergedJob)
+    return { ...sent, merged: sent.merged || mergedJob !== payload }
   })
 
 export const rnRaiseFinished: typeof raiseFinished = (client, head, ...rest) =>
@@ -79,6 +79,7 @@ export const rnRaiseFinished: typeof raiseFinished = (client, head, ...rest) =>
 export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>
   alone(payload.visitId, 2000, () => sendDocuments(client, payload))
 
+/** What became of held work that was being sent. `names`: the stores whose calls were sent. `why`: what began the sending. `docs`: documents sent. */
 export interface SentDetail {
   sent: number
   refused: number
@@ -87,6 +88,7 @@ export interface SentDetail {
   docs: number
 }
 
+/** The sending of held work that is under way. */
 let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
 /**
@@ -94,11 +96,11 @@ let rnDraining: Promise<{ sent: number; refused: number }> | null = null
  * that have signed or paid come first, because the signal may not last for the others.
  */
 function inTurn(jobs: Job[]): Job[][] {
-  const counts = jobs.filter(job => job.kind === 'visit-save')
+  const saves = jobs.filter(job => job.kind === 'visit-save')
   const turnOf = (job: Job) =>
     job.kind === 'invoice'
-      ? counts.findLastIndex(({ payload }) => payload.head?.id === job.payload.visitId) + 0.5
-      : counts.indexOf(job)
+      ? saves.findLastIndex(({ payload }) => payload.head?.id === job.payload.visitId) + 0.5
+      : saves.indexOf(job)
   const ordered = jobs.toSorted((a, b) => turnOf(a) - turnOf(b))
   const isSigned = ({ kind, payload }: Job) =>
     kind === 'invoice' && !!payload.docs?.some(({ ink, payment }) => ink ?? payment)
@@ -150,19 +152,19 @@ async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const { sent, refused } = detail
   if (sent || refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail }))
   // What the rep has changed while it was being sent is sent again soon. Otherwise it would wait until the signal is lost and back again.
-  if (those(outcomes, 'newer').length) later(1500, why)()
-  if (those(outcomes, 'busy').length) later(60_000, why)()
+  if (jobsWith(outcomes, 'newer').length) drainLater(1500, why)()
+  if (jobsWith(outcomes, 'busy').length) drainLater(60_000, why)()
   return { sent, refused }
 }
 
-const those = (outcomes: Outcomes, wanted: Outcome): Job[] =>
+const jobsWith = (outcomes: Outcomes, wanted: Outcome): Job[] =>
   [...outcomes].flatMap(([job, outcome]) => (outcome === wanted ? job : []))
 
 function sumUp(outcomes: Outcomes, why: string): SentDetail {
-  const sent = those(outcomes, 'sent')
+  const sent = jobsWith(outcomes, 'sent')
   return {
     sent: sent.length,
-    refused: those(outcomes, 'refused').length,
+    refused: jobsWith(outcomes, 'refused').length,
     names: sent.flatMap(({ kind, label }) => (kind === 'visit-save' && label.account) || []),
     why,
     docs: sent.reduce((sum, { kind, label }) => sum + (kind === 'invoice' ? (label.docs ?? 1) : 0), 0),
@@ -172,25 +174,25 @@ function sumUp(outcomes: Outcomes, why: string): SentDetail {
 /** Sends jobs until one gets no answer, or nobody is signed in any more. */
 async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
   const outcomes: Outcomes = new Map()
-  const has = (outcome: Outcome) => those(outcomes, outcome).length > 0
+  const has = (outcome: Outcome) => jobsWith(outcomes, outcome).length > 0
   const isOver = () => has('no answer') || has('no login')
   const rights = jobs.some(({ status }) => status === 'failed') ? await rightsNow(client) : undefined
   const isSetAside = ({ status, refusedTo }: Job) => status === 'failed' && (!rights || refusedTo === rights)
   const hasLanded = (job: Job) => ['sent', 'gone'].includes(outcomes.get(job) ?? '')
   // Documents refer to the lines of their call, so they wait until the call itself has been saved.
-  const waitsForCount = ({ kind, payload }: Job) =>
+  const waitsForCall = ({ kind, payload }: Job) =>
     kind === 'invoice' &&
     jobs.some(job => job.kind === 'visit-save' && job.payload.head?.id === payload.visitId && !hasLanded(job))
 
   const sendOne = async (job: Job): Promise<void> => {
-    if (isSetAside(job) || waitsForCount(job)) return
+    if (isSetAside(job) || waitsForCall(job)) return
     if (rnIsInDoubt(job) && (await rnOutbox.waitsForDay(job))) return
     const call = job.kind === 'invoice' ? job.payload.visitId : job.payload.head?.id
-    const outcome = await alone(call, 20_000, () => attempt(client, job.id))
+    const outcome = await alone(call, 20_000, () => sendHeldJob(client, job.id))
     outcomes.set(job, outcome)
     noteAnswer(job, outcome)
   }
-  const stores = lateLast(inTurn(jobs))
+  const stores = unansweredLast(inTurn(jobs))
   /** Sends store by store. The rest of a store that is left halfway comes next. */
   const sendUntil = async (isEnough: () => boolean): Promise<void> => {
     while (stores.length && !isEnough()) {
@@ -208,10 +210,10 @@ async function sendAll(client: Client, jobs: Job[]): Promise<Outcomes> {
 /** Stores whose work got no answer, the latest last. They go after all others, because something on the way may stop only their requests. */
 const unanswered = new Set<string | undefined>()
 
-function lateLast(stores: Job[][]): Job[][] {
-  const late = [...unanswered]
-  const isLate = ([job]: Job[]) => late.indexOf(rnStoreOf(job!))
-  return stores.sort((a, b) => isLate(a) - isLate(b))
+function unansweredLast(stores: Job[][]): Job[][] {
+  const unansweredStores = [...unanswered]
+  const turnOf = ([job]: Job[]) => unansweredStores.indexOf(rnStoreOf(job!))
+  return stores.sort((a, b) => turnOf(a) - turnOf(b))
 }
 
 function noteAnswer(job: Job, outcome: Outcome): void {
@@ -239,7 +241,7 @@ export async function rnSettleHeld(
   answer: VisitSent | DocumentsSent | Refused,
 ): Promise<Settled | undefined> {
   if (!answer.ok) return noteRefusal(client, job, answer)
-  rnFixedPaper.sent(job, answer)
+  rnPaperToCheck.sent(job, answer)
   await rnKeepSent(client, job, answer)
   return rnOutbox.sent(job)
 }
@@ -247,13 +249,13 @@ export async function rnSettleHeld(
 /** Why work was refused. "Failed: " is left out, because the line that shows the reason says so already. */
 export const rnWhyRefused = ({ where = '', error }: Refused): string => (where === 'Failed: ' ? '' : where) + error
 
-async function attempt(client: Client, id: string): Promise<Outcome> {
+async function sendHeldJob(client: Client, id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   if (rnAwaitsInk(job) || window.rnOutboxSkip?.(job)) return 'skipped'
   // After `busy` the job is tried again in a while: the page that works on the store may be closed without telling anybody.
   if (await rnIsWorkedOn(job)) return 'busy'
-  const answer = await send(client, job)
+  const answer = await sendJob(client, job)
   if (answer.offline) return answer.busy ? 'busy' : 'no answer'
   if (!answer.ok && answer.status === 401) {
     goOnAfterSignIn(client)
@@ -265,7 +267,7 @@ async function attempt(client: Client, id: string): Promise<Outcome> {
   return rnIsToBlame(job, answer) ? 'refused' : 'skipped'
 }
 
-async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {
+async function sendJob(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {
   try {
     return await (job.kind === 'invoice' ? sendDocuments(client, job.payload) : sendVisit(client, job.payload))
   } catch (error) {
@@ -284,7 +286,7 @@ function goOnAfterSignIn({ auth }: Client): void {
     if (!session || event === 'INITIAL_SESSION') return
     data.subscription.unsubscribe()
     signInAwaited = false
-    later(1500, 'signed in')()
+    drainLater(1500, 'signed in')()
   })
 }
 
@@ -295,7 +297,7 @@ export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'na
 }
 
 /** Makes a function that waits `ms` milliseconds, then asks `first`, and sends the held work unless the answer is false. */
-function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
+function drainLater(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
   return () =>
     void setTimeout(
       () =>
@@ -307,7 +309,7 @@ function later(ms: number, why: string, first: () => Promise<boolean> = async ()
 }
 
 /** Whether held work can be sent now. The signal is tested anew, because what was last known of it may be old. */
-async function isTime(): Promise<boolean> {
+async function canSendHeld(): Promise<boolean> {
   if (!(await rnOutbox.count())) return false
   await rnProbe()
   return !RN_DATA.wasOffline
@@ -317,18 +319,18 @@ export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
   // When another page has just held work, this page tests the signal, too. Otherwise it might not know that the signal is gone, and wouldn't notice
   // its return. The other page may be closed by then.
-  setUpOutbox(later(5000, 'held on another page', isTime))
-  const afterPass = async () => {
+  setUpOutbox(drainLater(5000, 'held on another page', canSendHeld))
+  const afterDraining = async () => {
     // If held work is being sent already, that may have given up just before the signal was back. So this waits for its end, and the work is sent
     // once more.
     await rnDraining
     return true
   }
-  window.addEventListener('rn-data-online', later(0, 'back online', afterPass))
-  window.addEventListener('rn-data-slow', later(0, 'slow line'))
-  window.addEventListener('online', later(0, 'online', isTime))
+  window.addEventListener('rn-data-online', drainLater(0, 'back online', afterDraining))
+  window.addEventListener('rn-data-slow', drainLater(0, 'slow line'))
+  window.addEventListener('online', drainLater(0, 'online', canSendHeld))
   // Held work is sent a second after the page has opened, so that the page's own reads go first.
-  const opened = later(1000, 'opened', isTime)
-  if (document.readyState === 'complete') opened()
-  else window.addEventListener('load', opened)
+  const drainAfterOpening = drainLater(1000, 'opened', canSendHeld)
+  if (document.readyState === 'complete') drainAfterOpening()
+  else window.addEventListener('load', drainAfterOpening)
 }

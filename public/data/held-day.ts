@@ -29,6 +29,7 @@ const smallShift = 36 * anHour
 
 export const dayOf = (moment: number) => new Date(moment).toLocaleDateString('sv')
 
+/** When a job's work was done. `noted`: the time that it was given then. `from`, `to`: the earliest and latest time that is possible by now. */
 export function whenHeld(job: Job) {
   const { at, made } = job
   const { noted, from, to } = made ? whenDone(made) : { noted: at, from: at, to: at }

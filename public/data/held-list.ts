@@ -34,13 +34,13 @@ export function unlistHeld(id: string): void {
 /** Tells the person which work on the list the device no longer has. The message stays until they have read it. */
 export async function tellLost(): Promise<void> {
   const before = storedList()
-  const there = await rnTx('outbox', 'readonly', store => store.getAllKeys())
+  const storedIds = await rnTx('outbox', 'readonly', store => store.getAllKeys())
   // Another page may have held or sent something since the list was read.
-  const gone = Object.entries(storedList()).filter(([id]) => id in before && there && !there.includes(id))
-  if (!gone.length) return
+  const lost = Object.entries(storedList()).filter(([id]) => id in before && storedIds && !storedIds.includes(id))
+  if (!lost.length) return
   await rnSay(
     'Unsent work has been deleted from this device',
-    `The device ran its own cleanup before this could be sent:\n\n${gone.map(([, what]) => what).join('\n\n')}\n\nEnter it again, and tell the office what was signed and paid.`,
+    `The device ran its own cleanup before this could be sent:\n\n${lost.map(([, what]) => what).join('\n\n')}\n\nEnter it again, and tell the office what was signed and paid.`,
   )
-  for (const [id] of gone) unlistHeld(id)
+  for (const [id] of lost) unlistHeld(id)
 }

@@ -32,7 +32,7 @@ export {
 } from './drain.ts'
 export { rnAsksItsDay, rnAsksItsTime, rnDaysOf, rnIsInDoubt } from './held-day.ts'
 export { rnClashes, type ClashingCall } from './clashes.ts'
-export { rnFixedPaper } from './fixed.ts'
+export { rnPaperToCheck } from './paper-to-check.ts'
 export { rnSoldSince, rnSoldWith } from './sold.ts'
 export { rnUnansweredPaper } from './unanswered.ts'
 export { rnWroteSince } from './wrote.ts'
@@ -61,7 +61,7 @@ export {
   latestOf,
   mergedIntoNewer,
   momentAfter,
-  withHeldCount,
+  withHeldSave,
   withHeldShelf,
   withoutHeldShelf,
   type Clash,
@@ -89,7 +89,7 @@ export {
   rnSign,
   type CallPaper,
   type PaperView,
-  type Short,
+  type ShortLine,
   type Signature,
   type Signed,
   type VanCheck,

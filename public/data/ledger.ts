@@ -5,6 +5,7 @@ import { rnReads } from './device.ts'
 type Outcome = 'ok' | 'error' | 'offline' | 'threw'
 
 export const RN_DATA = {
+  /** How many requests were sent, how many of them failed, and how long all of them took. */
   calls: 0,
   failed: 0,
   ms: 0,

@@ -35,25 +35,25 @@ const figures = {
 
 export type Figure = keyof typeof figures
 export type Figures = { [Name in Figure]: ReturnType<(typeof figures)[Name]['read']> }
-type Written = { [Name in Figure]?: unknown }
+type RawFigures = { [Name in Figure]?: unknown }
 
-const kinds = Object.entries(figures) as [Figure, FigureKind][]
+const figureKinds = Object.entries(figures) as [Figure, FigureKind][]
 /** The figures that two people are told of when both have changed them, each with its name in that message. */
 export const clashNames = new Map(
-  kinds.flatMap(([name, { clashName }]) => (clashName ? [[name, clashName] as const] : [])),
+  figureKinds.flatMap(([name, { clashName }]) => (clashName ? [[name, clashName] as const] : [])),
 )
 
 /** A line's figures in one form: the database may answer numbers as text. This has to be fast: a sheet asks for hundreds of lines at once. */
-export function figuresOf(line: Written): Figures {
+export function figuresOf(line: RawFigures): Figures {
   const read: Record<string, unknown> = {}
-  for (const [name, kind] of kinds) read[name] = kind.read(line[name])
+  for (const [name, kind] of figureKinds) read[name] = kind.read(line[name])
   return read as Figures
 }
 
 /** A line of a call that was saved, on file or on this device. */
 export type CallLine = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id'> & Figures
 
-export const callLine = (row: Written & { id: string; part_no: string; product_id?: string | null }): CallLine => ({
+export const callLine = (row: RawFigures & { id: string; part_no: string; product_id?: string | null }): CallLine => ({
   id: row.id,
   part_no: row.part_no,
   product_id: row.product_id ?? null,
@@ -62,15 +62,15 @@ export const callLine = (row: Written & { id: string; part_no: string; product_i
 
 /** The figures of an empty line. The stock level isn't one of them, because it comes from the shelf. */
 export const { par_at_visit: _, ...emptyFigures } = figuresOf({})
-export const hasFigures = (line: Written): boolean =>
+export const hasFigures = (line: RawFigures): boolean =>
   Object.values(figuresOf({ ...line, par_at_visit: null })).some(figure => figure !== null)
 
-type Count = number | null | undefined
+type Quantity = number | null | undefined
 /**
  * What is missing on the shelf, negative when it holds too much. Rounded to thousandths: 2.3 − 0.8 comes out slightly below 1.5, and would later be
  * rounded down instead of up.
  */
-export const missingOnShelf = (par: Count, counted: Count): number | null =>
+export const missingOnShelf = (par: Quantity, counted: Quantity): number | null =>
   par === null || par === undefined || counted === null || counted === undefined
     ? null
     : Number((par - counted).toFixed(3))

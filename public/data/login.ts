@@ -1,12 +1,18 @@
 // Adds the device's mark to each request that signs in or renews a login, and takes the time of expiry out of the answer.
 import { device } from '../theme/index.ts'
 
-/** By this mark the sign-in service knows a device that signed in before, so strangers who guess can't lock people out. It gives no access. */
-const MARK = 'rn.device'
+/**
+ * Where the device keeps its mark. By that, the sign-in service knows a device that signed in before, so strangers who guess can't lock people out.
+ * It gives no access.
+ */
+const MARK_KEY = 'rn.device'
 
 export function withDeviceMark({ body, ...init }: RequestInit): RequestInit {
   if (typeof body !== 'string') return { body, ...init }
-  return { ...init, body: JSON.stringify({ ...(JSON.parse(body) as object), device: device.read(MARK) ?? undefined }) }
+  return {
+    ...init,
+    body: JSON.stringify({ ...(JSON.parse(body) as object), device: device.read(MARK_KEY) ?? undefined }),
+  }
 }
 
 /**
@@ -17,6 +23,6 @@ export function withDeviceMark({ body, ...init }: RequestInit): RequestInit {
 export async function withoutExpiry(response: Response): Promise<Response> {
   if (!response.ok) return response
   const { expires_at: _, device: mark, ...login } = (await response.json()) as { expires_at?: number; device?: string }
-  if (mark) device.write(MARK, mark)
+  if (mark) device.write(MARK_KEY, mark)
   return new Response(JSON.stringify(login), response)
 }

@@ -41,6 +41,7 @@ interface ShelfChange {
   active?: boolean
 }
 
+/** A call (`head`) and its lines (`rows`), as they were at one time. */
 export interface CallState {
   head: Fields
   rows: Fields[]
@@ -114,12 +115,12 @@ function mergedRows(own: Fields[], onFile: Fields[], { rows: known, unsure }: Kn
     if (!was || unsure?.includes(String(here.part_no))) return [here]
     // Somebody else has taken the line off, or has moved it to another call, where it stays. This call gets a new line, with only the figures that
     // were changed here.
-    const back = withSuggested({
+    const replacement = withSuggested({
       ...here,
       ...mergedFields(here, emptyFigures, was, late, Object.keys(emptyFigures)),
       id: crypto.randomUUID(),
     })
-    return hasFigures(back) ? [back] : []
+    return hasFigures(replacement) ? [replacement] : []
   })
   return [...merged, ...added]
 }
@@ -227,7 +228,7 @@ const changeOfPart = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => row
  * Whether the sheet has only taken over this shelf change from a held save. If another sheet has changed the part again since, that change counts
  * instead.
  */
-function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
+function isFromHeldSave({ known }: VisitJob, row: ShelfChange): boolean {
   const was = changeOfPart(known?.shelf, row)
   return !!was && isSame(was.par, row.par) && isSame(was.active, row.active)
 }
@@ -237,13 +238,13 @@ function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
  * changes as they are held now.
  */
 export function withoutHeldShelf(job: VisitJob): VisitJob {
-  const parRows = job.parRows.filter(row => !wasHeld(job, row))
+  const parRows = job.parRows.filter(row => !isFromHeldSave(job, row))
   return parRows.length < job.parRows.length ? { ...job, parRows } : job
 }
 
 /** Adds the shelf changes of a held save to the job, except for a part that was new to the shelf there and that this sheet has taken off again. */
 export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
-  const isOld = (row: ShelfChange) => wasHeld(job, row)
+  const isOld = (row: ShelfChange) => isFromHeldSave(job, row)
   const both = <T extends ShelfChange>(own: T[], others: T[] = []) => [
     ...others.filter(row => !changeOfPart(own, row)),
     ...own,
@@ -254,7 +255,7 @@ export function withHeldShelf(job: VisitJob, held: VisitJob): VisitJob {
 }
 
 /** Merges a held save into `job`, the next save of the same call. The held save may have been made on another sheet. */
-export const withHeldCount = (job: VisitJob, held: VisitJob): VisitJob => ({
+export const withHeldSave = (job: VisitJob, held: VisitJob): VisitJob => ({
   ...mergedInto(withHeldShelf(job, held), held, afterSending(held)),
   saves: [...savesOf(held), ...savesOf(job)],
 })

@@ -62,6 +62,7 @@ export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel;
 export type Job = HeldVisit | HeldDocuments
 
 export interface OutboxSummary {
+  /** How many jobs are held, and when the oldest was done. */
   held: number
   oldest: number | null
   /** The time now, by the same clock as `oldest`. */
@@ -69,6 +70,7 @@ export interface OutboxSummary {
   failed: number
   /** Calls that a wrong clock has dated, and whose day or time somebody has to name. */
   asks: number
+  /** Jobs that hold documents. */
   docs: number
   /** Jobs whose paper waits for a signature. */
   unsigned: number
@@ -81,6 +83,7 @@ const maxAttempts = 3
 export const rnStoreOf = ({ kind, payload }: Job): string | undefined =>
   (kind === 'invoice' ? payload : payload.head)?.account_id
 
+/** The id of the person who last signed in on this device. */
 const loginHere = () => device.read('rn.lastUid')
 
 /** Whether somebody else did the work on this device. If the login that is signed in now may not send it, the work waits for that person. */
@@ -106,13 +109,13 @@ export function rnAwaitsInk({ kind, payload, at }: Job): boolean {
 const maxWaitForDay = 3 * 86_400_000
 
 // All open pages of the device show what is held, so each of them is told of a change.
-let pages: BroadcastChannel | undefined
+let otherPages: BroadcastChannel | undefined
 const announce = (elsewhere: boolean, discarded?: Job) =>
   window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere, discarded } }))
 
 function tellPages(what: 'held' | 'settled' | { discarded?: Job }): void {
   announce(false)
-  pages?.postMessage(what)
+  otherPages?.postMessage(what)
 }
 
 /** What became of a job after it was sent: `newer` when the rep has changed it since, `gone` when it was taken off. */
@@ -122,7 +125,7 @@ export type Settled = 'settled' | 'newer' | 'gone'
  * Removes or rewrites a job that was sent, but only while the stored one still holds what was sent: a rep may have saved the
  * same call again, or signed its paper, in the meantime. Answers nothing when the device failed.
  */
-async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Settled | undefined> {
+async function settleJob(sent: Job, next: (stored: Job) => Job | null): Promise<Settled | undefined> {
   let outcome: Settled | undefined
   await rnTx('outbox', 'readwrite', store => {
     const read: IDBRequest<Job | undefined> = store.get(sent.id)
@@ -213,10 +216,11 @@ export const rnOutbox = {
     }
   },
   /** Removes a sent job from the outbox, or puts a newer state of it in its place. */
-  sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
+  sent: (job: Job, newer?: VisitJob) =>
+    settleJob(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
   /** Counts a refusal against a job; the third sets it aside until a person sends it, or `rights` have changed. */
   refused: (job: Job, message: string, rights = job.refusedTo) =>
-    settle(job, stored => {
+    settleJob(job, stored => {
       const attempts = stored.attempts + 1
       const status = attempts >= maxAttempts ? 'failed' : 'held'
       const refused = { ...stored, attempts, lastError: message, status, refusedTo: rights } as Job
@@ -224,7 +228,7 @@ export const rnOutbox = {
       return refused.kind === 'visit-save' ? { ...refused, isSure: false } : refused
     }),
   /** Notes what the login could do when work that was set aside was refused again, for a reason other than the work itself. */
-  noteRights: (job: Job, rights?: string) => settle(job, stored => ({ ...stored, refusedTo: rights })),
+  noteRights: (job: Job, rights?: string) => settleJob(job, stored => ({ ...stored, refusedTo: rights })),
   /**
    * Moves a call to the day that somebody has named, and its paper with it; or paper alone, if its call already has its day. Each job still belongs
    * to the login that made it. `time`: when the store signed. Answers false when the device did not store it.
@@ -243,7 +247,7 @@ export const rnOutbox = {
   /** Whether a job still has to wait for somebody to name its day. After `maxWaitForDay` it gets the likeliest one. */
   async waitsForDay(job: Job): Promise<boolean> {
     const now = rnTrueNow()
-    if (!job.asksSince) await settle(job, stored => ({ ...stored, asksSince: now }))
+    if (!job.asksSince) await settleJob(job, stored => ({ ...stored, asksSince: now }))
     if (now - (job.asksSince ?? now) < maxWaitForDay) return true
     return !(await rnOutbox.moveToDay(job, rnDaysOf(job)[0]!, whenHeld(job).to))
   },
@@ -253,8 +257,8 @@ export const rnOutbox = {
 export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
   void tellLost()
-  pages = new BroadcastChannel('rn-outbox')
-  pages.addEventListener('message', ({ data }) => {
+  otherPages = new BroadcastChannel('rn-outbox')
+  otherPages.addEventListener('message', ({ data }) => {
     announce(true, (data as { discarded?: Job }).discarded)
     if (data === 'held') heldElsewhere()
   })

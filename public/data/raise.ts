@@ -13,6 +13,7 @@ export interface AskedPaper {
   lines?: Insert<'rn_invoice_lines'>[]
 }
 
+/** Paper to make together with a call's save. */
 export interface Raise {
   /** Builds the documents from the rows that are really sent, because the save may have been merged with another one. */
   paperOf: (job: Pick<VisitJob, 'head' | 'rows'>) => AskedPaper[]
@@ -28,6 +29,7 @@ export interface PaperChange {
   was: number | null
   /** The quantity now; null when the part was taken off. */
   now: number | null
+  /** Whether the part was added without a price. */
   unpriced: boolean
 }
 
@@ -66,6 +68,7 @@ export interface Followed {
   refused?: string
 }
 
+/** What became of a `Raise`. `said`: what became of the request for a special order, in words. */
 export interface Raised {
   followed?: Followed | null
   requests: { part_no: string; said: string }[]

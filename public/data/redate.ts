@@ -6,19 +6,19 @@ const timeFields = ['updated_at', 'signed_at', 'delivered_at']
 const keptFields = ['known', 'strays']
 
 const aDay = 86_400_000
-const numberOf = (date: string): number => Date.parse(date) / aDay
-export const daysBetween = (from: string, to: string): number => numberOf(to) - numberOf(from)
+const dayNumber = (date: string): number => Date.parse(date) / aDay
+export const daysBetween = (from: string, to: string): number => dayNumber(to) - dayNumber(from)
 
 /** The week's end under which work is booked once its day moves from `was` to `day`. A week that somebody has chosen stays. */
 function weekFor(week: string, was: string, day: string): string {
   // The week of a day usually ends between two days before that day and four days after it. Any other week was chosen by somebody.
-  const first = numberOf(was) - 2
-  if (numberOf(week) < first || numberOf(week) > first + 6) return week
-  const from = numberOf(day) - 2
-  return new Date((from + ((((numberOf(week) - from) % 7) + 7) % 7)) * aDay).toISOString().slice(0, 10)
+  const first = dayNumber(was) - 2
+  if (dayNumber(week) < first || dayNumber(week) > first + 6) return week
+  const from = dayNumber(day) - 2
+  return new Date((from + ((((dayNumber(week) - from) % 7) + 7) % 7)) * aDay).toISOString().slice(0, 10)
 }
 
-export interface Shift {
+export interface DateShift {
   /** The wrong day: what is dated on it moves to `day`. */
   was: string
   day: string
@@ -29,13 +29,14 @@ export interface Shift {
   isRight?: (moment: number) => boolean
 }
 
-export function redate<T>(held: T, shift: Shift): T {
+/** Moves all dates and times in a held job, however deep they lie. */
+export function redate<T>(held: T, shift: DateShift): T {
   if (Array.isArray(held)) return held.map((one: unknown) => redate(one, shift)) as T
   if (!held || typeof held !== 'object') return held
   const { was, day, by, latest, isRight } = shift
   const row = held as Record<string, unknown>
   const isMoved = dateFields.some(name => row[name] === was)
-  const later = (moment: string) =>
+  const movedTime = (moment: string) =>
     // The microseconds stay, because they tell saves apart.
     new Date(Math.min(Date.parse(moment) + (isRight?.(Date.parse(moment)) ? 0 : by), latest))
       .toISOString()
@@ -43,7 +44,7 @@ export function redate<T>(held: T, shift: Shift): T {
   const redatedValue = (name: string, value: unknown): unknown => {
     if (keptFields.includes(name)) return value
     if (dateFields.includes(name)) return value === was ? day : value
-    if (timeFields.includes(name) && value) return later(value as string)
+    if (timeFields.includes(name) && value) return movedTime(value as string)
     if (name === 'week_ending') return isMoved && value ? weekFor(value as string, was, day) : value
     return redate(value, shift)
   }

@@ -110,7 +110,7 @@ export interface DocumentsSent {
 }
 
 /** An error that ends a send with this outcome. */
-const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
+const stoppedWith = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
 interface Answer {
   error: { message: string; code?: string } | null
@@ -124,14 +124,14 @@ interface Answer {
  */
 async function answerOrStop<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
-  if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
-  if (answer.status >= 500) throw stopped({ offline: true, busy: true })
+  if (!answer.status || answer.statusText === 'cached') throw stoppedWith({ offline: true })
+  if (answer.status >= 500) throw stoppedWith({ offline: true, busy: true })
   if (answer.error && (where !== undefined || answer.status === 401)) throw refusal(answer, where)
   return answer
 }
 
 const refusal = ({ error, status }: Answer, where = '') =>
-  stopped({ ok: false, where, error: error?.message ?? '', status })
+  stoppedWith({ ok: false, where, error: error?.message ?? '', status })
 
 async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refused> {
   try {
@@ -185,7 +185,7 @@ async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
 
 async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
   const { head, rows, known, parRows, newShelfRows = [] } = job
-  const press = client.rpc('rn_paper_raise', {
+  const request = client.rpc('rn_paper_raise', {
     p_visit: head.id,
     p_docs: asJson(paperOf(job)),
     p_beside: beside,
@@ -199,7 +199,7 @@ async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, re
     }),
     p_requests: asJson(requests),
   })
-  const { data } = await answerOrStop(rnUnansweredPaper.send(head.id, press), 'Failed: ')
+  const { data } = await answerOrStop(rnUnansweredPaper.send(head.id, request), 'Failed: ')
   const answer = data as unknown as CallSaved & Raised
   return { ...answer, with: answer }
 }
@@ -257,11 +257,14 @@ async function finish(
     // oxlint-disable-next-line fieldhand/one-way -- a call that an earlier request left behind
     await answerOrStop(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, rows, merged, shelf }
-  if (unshelved) throw stopped({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
+  if (unshelved) throw stoppedWith({ ok: false, where: refusedShelf[unshelved.of], error: unshelved.why, status: 400 })
   return { ok: true, saved, rows, merged, clashes, followed, shelf, raised }
 }
 
-/** Raises the paper of a finished call. The call itself isn't saved: only what the van could not give comes off its order. */
+/**
+ * Raises the paper of a finished call. The call itself isn't saved: only what the van could not give comes off its order. `lost`: the lines that this
+ * changes.
+ */
 export const raiseFinished = (
   client: Client,
   head: VisitJob['head'],
@@ -287,7 +290,7 @@ export const raiseFinished = (
     return { ok: true, saved: answer.visit, merged: !!answer.newer, shelf: [], raised: answer }
   })
 
-const nameOf = (kind: string | null | undefined) =>
+const kindWithArticle = (kind: string | null | undefined) =>
   kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
 
 /** Sends all of a call's paper together with its signatures, so that nobody can change what the store has signed for in between. */
@@ -302,7 +305,7 @@ export async function sendDocuments(
         visitId,
         client.rpc('rn_paper_land', { p_visit: visitId, p_docs: asJson(p_docs), ...(seal && { p_seal: seal }) }),
       ),
-      `${nameOf(docs[0]?.head.kind)} was refused: `,
+      `${kindWithArticle(docs[0]?.head.kind)} was refused: `,
     )
     const { docs: landed = [], followed, waiting, cleared = [], refused } = answer.data as unknown as Landed
     for (const doc of followed?.docs ?? []) {
@@ -313,14 +316,15 @@ export async function sendDocuments(
     if (refused) {
       const { kind, step: at, why } = refused
       const what = at === undefined ? '' : (refusedSteps[at] ?? 'the signature on ')
-      throw stopped({ ok: false, where: `${what}${nameOf(kind)} was refused: `, error: why, status: 400 })
+      throw stoppedWith({ ok: false, where: `${what}${kindWithArticle(kind)} was refused: `, error: why, status: 400 })
     }
-    const stands = landed.find(({ id }) => !followed?.gone.some(doc => doc.id === id))
-    return { ok: true, firstId: stands?.id ?? null, followed, waiting }
+    const firstStanding = landed.find(({ id }) => !followed?.gone.some(doc => doc.id === id))
+    return { ok: true, firstId: firstStanding?.id ?? null, followed, waiting }
   })
   return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }
 
+/** What the database answers when a call's paper was sent. */
 interface Landed {
   /** For each document that was sent, the one that now bills its goods: the document itself, or one that somebody else had raised before. */
   docs?: { id: string }[]

@@ -90,10 +90,11 @@ interface FieldState {
 /** What is known of each row's fields since a form was filled with them. The field `THERE` tells whether there is such a row. */
 const fieldStates = new Map<string, Map<string, FieldState>>()
 const THERE = ''
+/** Under which key `fieldStates` has a row. In this file, such a key is called `place`. */
 const rowKey = (table: string, key: object) => `${table} ${JSON.stringify(key, Object.keys(key).sort())}`
 
-const noteState = (place: string, field: string, held: FieldState) =>
-  void fieldStates.set(place, (fieldStates.get(place) ?? new Map<string, FieldState>()).set(field, held))
+const noteState = (place: string, field: string, state: FieldState) =>
+  void fieldStates.set(place, (fieldStates.get(place) ?? new Map<string, FieldState>()).set(field, state))
 
 /** Whether this field was sent, and nothing says what became of it. */
 export const isUnsure = (table: keyof Tables, key: object, field: string): boolean =>
@@ -109,13 +110,13 @@ interface Box extends FieldState {
 function boxOf(place: string, field: string, known: unknown, reads: unknown): Box {
   const [filled = null, ...sent] = possibleValues(known)
   const before = fieldStates.get(place)?.get(field)
-  const held = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
-  const means = isSame(reads, filled) ? held.stands : reads
+  const state = before && isSame(before.filled, filled) ? before : { filled, stands: filled, sent }
+  const means = isSame(reads, filled) ? state.stands : reads
   // Fields marked by `asSeen` are always sent.
   const isSeen = isDoubt(known) && !sent.length
-  const isChanged = isSeen || held.sent.length > 0 || !isSame(reads, filled)
+  const isChanged = isSeen || state.sent.length > 0 || !isSame(reads, filled)
   // A form without boxes for a row may hand back what it knew of it, doubts included: a doubt is no change.
-  return { ...held, means, isChanged: isChanged && !isDoubt(reads) }
+  return { ...state, means, isChanged: isChanged && !isDoubt(reads) }
 }
 
 /** States in which these fields may be on file. Each possible value of a field is in at least one of them. */
@@ -131,6 +132,7 @@ interface SentRow {
   key: Fields
   /** Undefined when the row is taken off. */
   changes: Fields | undefined
+  /** The states in which the row may be on file. In any other, somebody else has changed it, and nothing is written. */
   seen: Fields[]
   /** Whether the form has shown the row. */
   there?: boolean
@@ -326,17 +328,17 @@ export async function amendRow<Name extends keyof Tables>(
   if (answer.data?.length) forget(sent)
   else remember(sent, answer)
   if (answer.error || answer.data!.length) return answer
-  const there = await reading()
-  const stands = there.data?.[0] as Fields | undefined
-  if (!stands) return there
+  const answerNow = await reading()
+  const stands = answerNow.data?.[0] as Fields | undefined
+  if (!stands) return answerNow
   const differing = Object.keys(row.now!).filter(field => field in changes && !isAlike(stands[field], changes[field]))
   const others = differing
     .filter(field => !seen.some(one => isAlike(one[field], stands[field])))
     .map(field => ({ key: row.key, field, stands: stands[field] }))
   if (others.length)
-    return { ...there, data: null, error: { message: noteOthers(table, [sent], others, sayValue, advice) }, others }
-  if (differing.length) return { ...there, data: null, error: { message: NOT_ALLOWED } }
+    return { ...answerNow, data: null, error: { message: noteOthers(table, [sent], others, sayValue, advice) }, others }
+  if (differing.length) return { ...answerNow, data: null, error: { message: NOT_ALLOWED } }
   // The browser has sent the request twice, and the first one was carried out.
   forget(sent)
-  return there
+  return answerNow
 }

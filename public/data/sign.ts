@@ -23,6 +23,7 @@ export type CallPaper = Pick<
   | 'voided_at'
   | 'created_at'
 > & {
+  /** A fingerprint of all that is signed for, as in `PaperView`. */
   mark: string
   lines: Pick<Row<'rn_invoice_lines'>, 'part_no' | 'qty' | 'unit_price' | 'amount'>[]
   /** The document's payment, which the next signature can still change. */
@@ -32,14 +33,14 @@ export type CallPaper = Pick<
 }
 
 /** A line of a document for which the van has too little: `by` so many units. */
-export interface Short {
+export interface ShortLine {
   id: string
   part: string
   by: number
 }
 
 export interface VanCheck {
-  short: Short[]
+  short: ShortLine[]
   /** How much the van may lack of each line. */
   allowed: number
   /** Whether the van lacks more than `allowed`, so that the goods can't be handed over. */
@@ -71,7 +72,7 @@ export interface PaperView extends VanCheck {
   kinds: Record<string, string | null>
 }
 
-/** `get` makes this a read, which gives up sooner than a write when there is no signal. */
+/** Reads a document with all that its screen shows. `get` makes this a read, which gives up sooner than a write when there is no signal. */
 export async function rnReadPaper(client: Client, id: string) {
   const { data, error } = await client.rpc('rn_paper', { p_id: id }, { get: true })
   const paper = data as unknown as PaperView | null
@@ -79,6 +80,7 @@ export async function rnReadPaper(client: Client, id: string) {
   return { paper, error }
 }
 
+/** All that one press on the screen of a document sends: the signature (`ink`), payments, and the handover (`submit`). */
 export interface Signature {
   /** The document that is open on the screen comes first. Paper that was signed without signal has no mark. */
   docs: {
@@ -114,7 +116,7 @@ export interface Signature {
     doc_date: string
     week_ending?: string | null
     /** What the van lacks, as somebody has agreed to it. */
-    short?: Short[]
+    short?: ShortLine[]
   } | null
 }
 

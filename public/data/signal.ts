@@ -101,6 +101,10 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   }
 }
 
+/**
+ * What a page tells when it gets no answer. `what`: what was asked for. `served`: whether the screen can be filled all the same. `at`: when the
+ * oldest of the device's copies on the screen was stored; null if there is none.
+ */
 export interface OfflineDetail {
   what: string
   served: boolean
@@ -121,13 +125,13 @@ export function rnSayOnline(): void {
   window.dispatchEvent(new Event('rn-data-online'))
   // A failed read that got no answer is tried again first, to be sure of the signal. One that was refused did get an answer, so pages may read again
   // at once.
-  if ([...failed.values()].some(({ status }) => !status)) void retryFailedReads()
+  if ([...failedReads.values()].some(({ status }) => !status)) void retryFailedReads()
   else announceReadsAgain()
 }
 
 const announceReadsAgain = () => window.dispatchEvent(new Event('rn-data-again'))
 
-interface Failed {
+interface FailedRead {
   address: string
   /** What the backend said, or 0 when nothing answered. */
   status: number
@@ -143,23 +147,23 @@ const pathOf = (address: string) => address.split('?')[0]!
  * The last failed read of each table. Pages read again when one of these gets another answer than before. They can't go by other requests: those may
  * be answered all the time, and pages would read again without a pause.
  */
-const failed = new Map<string, Failed>()
+const failedReads = new Map<string, FailedRead>()
 let retryTimer: number | null = null
 /** How long until the failed reads are tried again. It grows each time, because some fail for good. */
 let retryDelay = RN_AGAIN_MS
 
 /** Notes how a read ended. */
-export function rnReadEnded(address: string, status: number, ask: Failed['ask']): void {
+export function rnReadEnded(address: string, status: number, ask: FailedRead['ask']): void {
   const path = pathOf(address)
-  const before = failed.get(path)
+  const before = failedReads.get(path)
   if (!status || status >= 400)
-    failed.set(path, { address, status, at: before?.status === status ? before.at : Date.now(), ask })
-  else if (before?.address === address) failed.delete(path)
+    failedReads.set(path, { address, status, at: before?.status === status ? before.at : Date.now(), ask })
+  else if (before?.address === address) failedReads.delete(path)
 }
 
 /** Whether only this read fails: it got no answer before, while others did. Then its failure is no sign of an outage. */
 export function rnFailsAlone(address: string): boolean {
-  const known = failed.get(pathOf(address))
+  const known = failedReads.get(pathOf(address))
   return !RN_DATA.wasOffline && !!known && !known.status && known.at < line.heardAt
 }
 
@@ -175,14 +179,14 @@ export function rnRetryLater(): void {
 async function retryFailedReads(): Promise<void> {
   if (retryTimer !== null) clearTimeout(retryTimer)
   retryTimer = null
-  for (const { status, ask } of failed.values()) {
-    const now = await ask()
-    if (!now || now === status) continue
-    failed.clear()
+  for (const { status, ask } of failedReads.values()) {
+    const newStatus = await ask()
+    if (!newStatus || newStatus === status) continue
+    failedReads.clear()
     retryDelay = RN_AGAIN_MS
     break
   }
-  if (failed.size) rnRetryLater()
+  if (failedReads.size) rnRetryLater()
   else announceReadsAgain()
 }
 
@@ -220,12 +224,12 @@ function releaseRequests(): void {
  * page has given up: without signal six of these block everything else for minutes. Two go ahead; the rest wait until anything answers, such as a
  * probe, which needs no preflight.
  */
-async function holdBack(given: AbortSignal): Promise<void> {
-  while (!given.aborted && !line.isSlow && line.unheard > 1 && Date.now() - line.heardAt > RN_FRESH_MS) {
+async function holdBack(signal: AbortSignal): Promise<void> {
+  while (!signal.aborted && !line.isSlow && line.unheard > 1 && Date.now() - line.heardAt > RN_FRESH_MS) {
     if (!line.probes) void rnProbe()
     await new Promise<void>(go => {
       heldRequests.add(go)
-      given.addEventListener('abort', () => go(), { once: true })
+      signal.addEventListener('abort', () => go(), { once: true })
     })
   }
   noteUnheard(line.unheard + 1)
@@ -240,7 +244,7 @@ async function fetchWhole(
 ): Promise<Response> {
   const signal = init.signal ? AbortSignal.any([init.signal, cut]) : cut
   if (init !== PROBE && line.backend !== location.origin) await holdBack(signal)
-  const asked = Date.now()
+  const sentAt = Date.now()
   let response: Response
   try {
     response = await fetch(input, { ...init, signal })
@@ -254,7 +258,7 @@ async function fetchWhole(
   }
   if (!isFromBackend(response))
     throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
-  hearClock(response, asked)
+  hearClock(response, sentAt)
   onPiece()
   const pieces: Uint8Array<ArrayBuffer>[] = []
   const reader = response.body?.getReader()
@@ -284,36 +288,36 @@ const fetchWithin = (ms: number, input: RequestInfo | URL, init: RequestInit) =>
   fetchWhole(input, init, AbortSignal.timeout(ms))
 
 /** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
-async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
+async function fetchPatiently(input: RequestInfo | URL, init: RequestInit, isRead: boolean): Promise<Response> {
   const cut = new AbortController()
   let waited = 0
   const checkLine = () => {
     waited += RN_FIRST_MS
     if (waited >= (isDead() ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
-    else if (reads && !line.heardAt) rnNoAnswerYet()
+    else if (isRead && !line.heardAt) rnNoAnswerYet()
     else if (!RN_DATA.wasOffline) void rnProbe()
   }
-  let doubts = setInterval(checkLine, RN_FIRST_MS)
+  let lineTimer = setInterval(checkLine, RN_FIRST_MS)
   // A page that hasn't had any answer yet sends a probe early. Even a busy backend answers a probe, and the page then knows that the backend is
   // there.
-  const early = setTimeout(() => {
+  const earlyProbe = setTimeout(() => {
     if (!line.heardAt && !RN_DATA.wasOffline) void rnProbe()
   }, RN_FIRST_MS / 2)
   // A large answer can take minutes to arrive, so the wait starts again with every piece of it.
   const onPiece = () => {
     noteAnswer()
     waited = 0
-    clearInterval(doubts)
-    doubts = setInterval(checkLine, RN_FIRST_MS)
+    clearInterval(lineTimer)
+    lineTimer = setInterval(checkLine, RN_FIRST_MS)
   }
-  if (reads) rnInflight.add(cut)
+  if (isRead) rnInflight.add(cut)
   try {
     const response = await fetchWhole(input, init, cut.signal, onPiece)
     noteAnswer()
     return response
   } finally {
-    clearTimeout(early)
-    clearInterval(doubts)
+    clearTimeout(earlyProbe)
+    clearInterval(lineTimer)
     rnInflight.delete(cut)
   }
 }
@@ -324,15 +328,17 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
   const address = input instanceof Request ? input.url : String(input)
   line.backend ||= originOf(address)
   if (address.includes('/auth/v1/token')) {
-    const asked = withDeviceMark(init)
+    const markedInit = withDeviceMark(init)
     return withoutExpiry(
-      await (address.includes('refresh_token') ? renewLogin(input, asked) : fetchPatiently(input, asked, false)),
+      await (address.includes('refresh_token')
+        ? renewLogin(input, markedInit)
+        : fetchPatiently(input, markedInit, false)),
     )
   }
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return fetchPatiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
-  const reads = method === 'GET' || method === 'HEAD'
-  return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : fetchPatiently(input, init, reads)
+  const isRead = method === 'GET' || method === 'HEAD'
+  return RN_DATA.wasOffline ? whileOffline(address, input, init, isRead) : fetchPatiently(input, init, isRead)
 }
 
 /**
@@ -364,17 +370,17 @@ async function whileOffline(
   address: string,
   input: RequestInfo | URL,
   init: RequestInit,
-  reads: boolean,
+  isRead: boolean,
 ): Promise<Response> {
   rnProbeSoon(address)
   // After one read has waited in vain, the next ones go to the copy at once. A write is always tried.
-  if (reads && Date.now() - line.cutOffAt < RN_OFFLINE_HOLD)
+  if (isRead && Date.now() - line.cutOffAt < RN_OFFLINE_HOLD)
     throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
   try {
-    response = await (reads ? fetchWithin(RN_OFFLINE_MS, input, init) : fetchPatiently(input, init, false))
+    response = await (isRead ? fetchWithin(RN_OFFLINE_MS, input, init) : fetchPatiently(input, init, false))
   } catch (error) {
-    if (reads) line.cutOffAt = Date.now()
+    if (isRead) line.cutOffAt = Date.now()
     throw error
   }
   rnBackOnline()
@@ -410,10 +416,10 @@ export function rnProbeSoon(address: string): void {
 }
 
 async function probeLine(ms: number): Promise<void> {
-  const asked = Date.now()
+  const sentAt = Date.now()
   // A refusal is an answer, too.
   await fetchWithin(ms, `${line.backend}/auth/v1/health`, PROBE)
-  line.isSlow = RN_DATA.wasOffline && Date.now() - asked > probeLimit
+  line.isSlow = RN_DATA.wasOffline && Date.now() - sentAt > probeLimit
   if (line.isSlow) window.dispatchEvent(new Event('rn-data-slow'))
   else rnBackOnline()
 }

@@ -4,6 +4,7 @@ import type { Client } from './types.ts'
 
 export interface Signer {
   name: string | null
+  /** What the person works as: `parts` for the parts department. */
   kind: string | null
   retired_at: string | null
   sort: number | null
@@ -24,13 +25,13 @@ export const rnSignersKey = (accountId: string): string => `rn.signers.${account
 
 export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
   const seen = new Set<string>()
-  const parts = (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at)
-  return parts
+  const partsPeople = (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at)
+  return partsPeople
     .map(person => rnCleanName(person.name))
     .filter(name => {
-      const known = !name || seen.has(name.toLowerCase())
+      const isLeftOut = !name || seen.has(name.toLowerCase())
       seen.add(name.toLowerCase())
-      return !known
+      return !isLeftOut
     })
 }
 

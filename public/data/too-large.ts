@@ -1,11 +1,11 @@
 // The database says that a figure is too large, but not which one. This finds the first figure in the request that is too large for any box.
-const highest = 999_999_999
+const largestFigure = 999_999_999
 
 type Found = [box: string, figure: number, part?: string]
 
 function findTooLarge(sent: unknown): Found | undefined {
   for (const [name, value] of Object.entries((typeof sent === 'object' && sent) || {})) {
-    if (typeof value === 'number' && Math.abs(value) > highest)
+    if (typeof value === 'number' && Math.abs(value) > largestFigure)
       return [name, value, (sent as { part_no?: string }).part_no]
     const within = findTooLarge(value)
     if (within) return within
@@ -13,7 +13,7 @@ function findTooLarge(sent: unknown): Found | undefined {
   return undefined
 }
 
-export function tooLarge(sent: unknown): string {
+export function tooLargeMessage(sent: unknown): string {
   const [box, figure, part] = findTooLarge(sent) ?? []
   if (!box || !figure) return 'One of the figures is too large.'
   const words = box.replace(/^p_/, '').replace('qty', 'quantity').replaceAll('_', ' ')

@@ -2,11 +2,11 @@
 import { device, parsed } from '../theme/index.ts'
 
 const key = 'rn.unheardPaper'
-const all = () => parsed<string[]>(device.read(key)) ?? []
-const others = (visit: string) => all().filter(one => one !== visit)
+const unansweredCalls = () => parsed<string[]>(device.read(key)) ?? []
+const others = (visit: string) => unansweredCalls().filter(one => one !== visit)
 
 export const rnUnansweredPaper = {
-  has: (visit: string): boolean => all().includes(visit),
+  has: (visit: string): boolean => unansweredCalls().includes(visit),
   note: (visit: string) => device.write(key, JSON.stringify([...others(visit), visit])),
   answered(visit: string): void {
     if (rnUnansweredPaper.has(visit)) device.write(key, JSON.stringify(others(visit)))

@@ -2,7 +2,7 @@
 import { tab } from '../theme/index.ts'
 
 const KEY = 'rn.writes'
-const opened = tab.read(KEY)
+const writesAtOpening = tab.read(KEY)
 
 export const rnNoteWrite = (): boolean => tab.write(KEY, String(Number(tab.read(KEY)) + 1))
-export const rnWroteSince = (): boolean => tab.read(KEY) !== opened
+export const rnWroteSince = (): boolean => tab.read(KEY) !== writesAtOpening

@@ -14,7 +14,7 @@ function linkTo({ page: to, t }: Section): string {
 
 const numberOrTick = (section: Section, i: number) => (isDone(section.id) ? '✓' : String(i + 1))
 
-const entryHtml = (section: Section, i: number): Markup =>
+const contentsEntry = (section: Section, i: number): Markup =>
   html`<a href="#${section.id}" class="${isDone(section.id) && 'done'}"><span>${numberOrTick(section, i)}</span> ${section.h}</a>`
 
 /** Pictures lie beside the script that names them. */
@@ -50,7 +50,7 @@ export function drawGuide(): void {
   const { name, intro } = GUIDES[page.ROLE]!
   $('title').textContent = `Help & training — ${name}`
   $('intro').textContent = intro
-  draw($('contents'), html`${sections().map(entryHtml)}`)
+  draw($('contents'), html`${sections().map(contentsEntry)}`)
   draw($('sections'), html`${sections().map(sectionHtml)}`)
   $('progress').hidden = $('print').hidden = false
   drawProgress()

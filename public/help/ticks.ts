@@ -2,20 +2,20 @@
 import { device, parsed } from '../theme/index.ts'
 import { page } from './state.ts'
 
-const key = () => `rn.help.done.${page.ME?.id}`
-const entry = (section: string) => `${page.ROLE}|${section}`
+const storageKey = () => `rn.help.done.${page.ME?.id}`
+const tickKey = (section: string) => `${page.ROLE}|${section}`
 
 function doneSet(): Set<string> {
-  const stored: unknown = parsed(device.read(key()))
+  const stored: unknown = parsed(device.read(storageKey()))
   return new Set(Array.isArray(stored) ? stored.filter(item => typeof item === 'string') : [])
 }
 
-export const isDone = (section: string): boolean => doneSet().has(entry(section))
+export const isDone = (section: string): boolean => doneSet().has(tickKey(section))
 
 /** Keeps a tick. The others are read again first, because another tab may have changed them. */
 export function tick(section: string, done: boolean): void {
   const all = doneSet()
-  if (done) all.add(entry(section))
-  else all.delete(entry(section))
-  device.write(key(), JSON.stringify([...all]))
+  if (done) all.add(tickKey(section))
+  else all.delete(tickKey(section))
+  device.write(storageKey(), JSON.stringify([...all]))
 }

@@ -4,7 +4,7 @@ import { isSegment } from './figures.ts'
 import { chooseGroup } from './groups/groups.ts'
 import { chosen, page } from './state.ts'
 
-const view = () => ({
+const chosenParams = () => ({
   g: chosen.group,
   c: chosen.terr,
   d: chosen.dealer,
@@ -13,29 +13,29 @@ const view = () => ({
 })
 
 /** The address of what the page shows now. */
-export const hereUrl = (): string => rnViewUrl(view()).replace(/^\//, '')
+export const hereUrl = (): string => rnViewUrl(chosenParams()).replace(/^\//, '')
 
 /** Adds what the report shows now to the browser's history, so that Back goes up again. On a store's own page the address stays the same. */
 export function pushRung(): void {
   if (page.VIEW !== 'report') return
   // A card that filled the screen has left an entry in the history. It is replaced, because Back should not stop there.
-  if ((history.state as { rnScreen?: string } | null)?.rnScreen) history.replaceState({}, '', rnViewUrl(view()))
-  else rnPushView(view())
+  if ((history.state as { rnScreen?: string } | null)?.rnScreen) history.replaceState({}, '', rnViewUrl(chosenParams()))
+  else rnPushView(chosenParams())
 }
 
 /** Puts a change into the address without a step for Back. */
 export function replaceRung(): void {
-  if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(view()))
+  if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(chosenParams()))
 }
 
 /** Chooses what the page's address names: territory, dealer, segment, product and group of dealers. What the history no longer has is left out. */
 export function chooseByAddress(): void {
   const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
-  const named = page.DEALERS.get(dealer ?? '')
-  chosen.dealer = named?.key ?? null
+  const namedDealer = page.DEALERS.get(dealer ?? '')
+  chosen.dealer = namedDealer?.key ?? null
   // The dealer may have moved to another territory since the address was made.
-  const where = terr && named ? named.terr : terr
-  chosen.terr = [...page.DEALERS.values()].some(one => one.terr === where) ? where! : null
+  const territoryCode = terr && namedDealer ? namedDealer.terr : terr
+  chosen.terr = [...page.DEALERS.values()].some(one => one.terr === territoryCode) ? territoryCode! : null
   if (isSegment(segment)) chosen.segment = segment
   chosen.direction = null
   chooseProductAndGroup()

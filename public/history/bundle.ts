@@ -6,6 +6,7 @@ interface Copy {
   /** The version that the history had when it was read. */
   ver: unknown
   json: string
+  /** When the device stored it. */
   at: number
 }
 
@@ -17,6 +18,7 @@ function parsed<Part>(copy: Copy | undefined): Part | null {
   }
 }
 
+/** Reads a part of the history: `vm` is what dealers bought, `rv` what they sold. `known`: whether the distributor has a history at all. */
 export async function readPart<Part>(
   part: 'vm' | 'rv',
   user: string,
@@ -26,14 +28,14 @@ export async function readPart<Part>(
   const askingVersion = Promise.resolve(client.rpc('rn_history_version', {}, { get: true }))
   const copy = await readCopy<Copy>(key)
   // If the device has no copy, the download begins at once: there is nothing whose version could be compared first.
-  const early = copy ? null : ask()
-  const { data, error: unknown } = await askingVersion
-  const version = unknown ? null : data
+  const begun = copy ? null : ask()
+  const { data, error: versionError } = await askingVersion
+  const version = versionError ? null : data
   const known = !!version
   const current = copy && version && copy.ver === version ? parsed<Part>(copy) : null
   if (current) return { data: current, error: null, known }
 
-  const answer = await (early ?? ask())
+  const answer = await (begun ?? ask())
   const whole = answer.data as Part | null
   if (whole && !answer.error) {
     // Writing the device's copy takes longer than drawing the page, so it waits until the page is drawn. If the history has changed since its version

@@ -20,8 +20,8 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   drawNav(me)
   // Whether sales are read before the first drawing: a store's page begins with them, and the address may name a product, or a dealer that has only
   // sales.
-  const isWhole = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
-  const history = loadHistory(session.user.id, isWhole)
+  const withSales = isOfStore(me.role) || ['a', 'p', 'd'].some(rnParam)
+  const history = loadHistory(session.user.id, withSales)
   const groups = isOfStore(me.role) ? null : loadGroups()
   if (!(await settleView(me))) return
   drawView(me)
@@ -29,26 +29,26 @@ export async function comeIn(me: Partial<Profile>, session: Session): Promise<vo
   if (isOfStore(me.role)) void loadTools()
   if (isStorePage() && page.STORE) void changed('store')
 
-  const { error, isElsewhere } = await history
+  const { error, hasHistory } = await history
   await groups
   if (error) {
     onceAnswered(me, () => comeIn(me, session))
     return say(`Could not read the history: ${error}`)
   }
   $<HTMLButtonElement>('groupsOpen').disabled = false
-  await openReport(me, isElsewhere)
+  await openReport(me, hasHistory)
   if (!page.SOLD.isRead) void loadSales(session.user.id)
 }
 
-async function openReport(me: Partial<Profile>, isElsewhere: boolean): Promise<void> {
+async function openReport(me: Partial<Profile>, hasHistory: boolean): Promise<void> {
   const isFound = page.YEARS.length > 0 && choose()
   if (!isFound && !page.LIVE.isRead) {
     // The store may be known from this system's own documents alone, and those could not be read.
-    onceAnswered(me, () => loadLive(false).then(() => openReport(me, isElsewhere)))
+    onceAnswered(me, () => loadLive(false).then(() => openReport(me, hasHistory)))
     return say(`Could not read the history: ${page.LIVE.error}`)
   }
-  if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
-  else if (!isFound) say(unmatched())
+  if (!page.YEARS.length) say(nothingLoadedWords(me, hasHistory))
+  else if (!isFound) say(unmatchedWords())
   await changed('report')
 }
 
@@ -74,14 +74,14 @@ function choose(): boolean {
   return true
 }
 
-function nothingLoaded({ role }: Partial<Profile>, isElsewhere: boolean): Markup | string {
+function nothingLoadedWords({ role }: Partial<Profile>, hasHistory: boolean): Markup | string {
   if (isOfStore(role)) return 'No history is matched to your account yet.'
-  if (isElsewhere) return "Your login can't open any history."
+  if (hasHistory) return "Your login can't open any history."
   const loader = window.RN_HISTORY_LOADER
   return html`No history has been loaded.${loader && html` A distributor admin loads it from <code>${loader}</code>`}`
 }
 
-const unmatched = (): string =>
+const unmatchedWords = (): string =>
   page.VIEW === 'rep'
     ? 'No history off the old runsheets is matched to this account yet; the Revenue Report and pricing above and below are live.'
     : 'No history is matched to your account yet.'

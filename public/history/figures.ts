@@ -137,8 +137,8 @@ function lastReportedMonth(year: number): number {
   const known = lastReported.get(year)
   if (known !== undefined) return known
   const months = reportersIn(year)
-  const begun = months.findLastIndex(count => count > 0) + 1
-  const peak = Math.max(...months, ...reportersIn(year - 1).slice(begun))
+  const monthsBegun = months.findLastIndex(count => count > 0) + 1
+  const peak = Math.max(...months, ...reportersIn(year - 1).slice(monthsBegun))
   const last = peak ? months.findLastIndex(count => count > 0 && count >= peak * 0.5) + 1 : 12
   lastReported.set(year, last)
   return last
@@ -174,10 +174,10 @@ export function sameMonths(year: number, upto: number): number {
  * one. For one dealer its own reports decide, so that the store and its rep see the same.
  */
 export function activeMonths(year: number, metric: Metric = chosen.metric): number {
-  const bought = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
-  if (metric === 'purchases') return bought
+  const monthsComparable = Math.min(monthsOver(year), page.FULL_TO[year] ?? 12)
+  if (metric === 'purchases') return monthsComparable
   return Math.min(
-    bought,
+    monthsComparable,
     ...(chosen.dealer ? [reportedTo(chosen.dealer, year)] : [lastReportedMonth(year), lastReportedMonth(year - 1)]),
   )
 }
@@ -202,7 +202,7 @@ export function spanWords(upto: number): string {
 /** The sum of the months that are compared; while none can be, of the whole year. */
 export const soFar = (months: readonly number[], upto: number): number => sumTo(months, upto || 12)
 
-const none: readonly number[] = noMonths()
+const noFigures: readonly number[] = noMonths()
 
 function sumByDealer(): NonNullable<typeof byDealer> {
   const sums = { purchases: new Map(), revenue: new Map(), visits: new Map() } as NonNullable<typeof byDealer>
@@ -223,7 +223,7 @@ function sumByDealer(): NonNullable<typeof byDealer> {
 
 /** A dealer's figure for each month of a year: the chosen one, unless `metric` names another. */
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
-  (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
+  (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? noFigures
 
 /** Whether a dealer's documents of a year were not read: this login reads none of dealers that others look after, and without signal none at all. */
 const isUnread = ({ isFar, sheetsTo = 0 }: Dealer, year: number): boolean =>
@@ -255,15 +255,15 @@ export function addUp(rows: Sums[]): Sums {
 }
 
 export function rowForDealer(dealer: Dealer, year: number, upto: number): Ranked {
-  const compared = comparedTo(dealer.key, year, upto)
+  const monthsCompared = comparedTo(dealer.key, year, upto)
   const sums = {
     ytd: soFar(dMonths(dealer.key, year), upto),
-    pytd: sumTo(dMonths(dealer.key, year - 1), compared),
+    pytd: sumTo(dMonths(dealer.key, year - 1), monthsCompared),
     prior: sumTo(dMonths(dealer.key, year - 1)),
     visits: sumTo(dMonths(dealer.key, year, 'visits')),
     isUnread: isUnread(dealer, year),
     isUnreadBefore: isUnread(dealer, year - 1),
-    isAlone: !compared,
+    isAlone: !monthsCompared,
   }
   return {
     name: dealer.name,

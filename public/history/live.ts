@@ -56,12 +56,12 @@ export function mergeLive(stores: LiveStore[]): void {
     return dealer
   }
 
-  const merged = stores.flatMap(store => {
+  const liveRows = stores.flatMap(store => {
     const { key, terr } = dealerOf(store)
     return store[3].map(([year, visits, cost]): PurchaseRow => {
       return { dealer: key, territory_code: terr, year, months: cost.map(figure), visits, isLive: true }
     })
   })
-  page.PURCHASES = [...page.PURCHASES.filter(row => !row.isLive), ...merged]
-  page.LIVE.documents = sum(merged.flatMap(({ visits }) => visits))
+  page.PURCHASES = [...page.PURCHASES.filter(row => !row.isLive), ...liveRows]
+  page.LIVE.documents = sum(liveRows.flatMap(({ visits }) => visits))
 }

@@ -10,12 +10,12 @@ import { forgetFigures } from './figures.ts'
 import { chooseStores } from './groups/groups.ts'
 import { readCopy, storeCopy } from './device-copies.ts'
 import { mergeLive, type LiveStore } from './live.ts'
-import { cleaned, correctionKey, restate, type Buyer, type Seller } from './rows.ts'
+import { applyCorrections, cleanPart, correctionKey, type Buyer, type Seller } from './rows.ts'
 import { takePurchases, takeSales } from './sheets.ts'
 import { chosen, page, type Correction } from './state.ts'
 
 /** Reads how many months of each year can be compared with the year before. Without signal, the device's copy is used. */
-async function readFull(): Promise<typeof page.FULL_TO | undefined> {
+async function readFullMonths(): Promise<typeof page.FULL_TO | undefined> {
   const key = `full|${page.ME!.id}`
   const { data, error } = await client.rpc('rn_report_full_months', {}, { get: true })
   if (error) return readCopy(key)
@@ -25,7 +25,7 @@ async function readFull(): Promise<typeof page.FULL_TO | undefined> {
 
 async function readLive(withTest: boolean) {
   const months = client.rpc('rn_report_live_months', { p_with_test: withTest }, { get: true })
-  const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFull()])
+  const [{ data, error }, FULL_TO = page.FULL_TO] = await Promise.all([months, readFullMonths()])
   return { data, error, FULL_TO }
 }
 
@@ -61,6 +61,7 @@ export const loadLive = newest(readLive, async (answer, withTest) => {
 interface Corrections {
   /** Null if they could not be read, and the device has no copy either. */
   data: Correction[] | null
+  /** False if this is the device's copy. */
   isLive: boolean
 }
 
@@ -76,7 +77,7 @@ async function readCorrections(): Promise<Corrections> {
 /** Puts all sales at the corrected prices. */
 function takeCorrections({ data }: Corrections): void {
   page.CORRECTIONS = data && new Map(data.map(row => [correctionKey(row), row]))
-  restate(page.SALES, page.CORRECTIONS)
+  applyCorrections(page.SALES, page.CORRECTIONS)
   forgetFigures()
 }
 
@@ -96,7 +97,7 @@ async function readReportAs(): Promise<Map<string, string>> {
     client.from('rn_products').select('id, part_no, part_short, report_as').not('report_as', 'is', null),
   )
   const names = data.flatMap(({ part_no, part_short, report_as }) =>
-    [part_no, part_short].map(part => [cleaned(part), report_as!.trim()] as const),
+    [part_no, part_short].map(part => [cleanPart(part), report_as!.trim()] as const),
   )
   return new Map(names.filter(([part]) => part))
 }
@@ -126,7 +127,7 @@ async function readsEverywhere(role: Profile['role'] | undefined): Promise<boole
 const readSales = (user: string) => Promise.all([readPart<Seller[]>('rv', user), readReportAs(), readCorrections()])
 
 /** Takes over what dealers sold, with the corrected prices and the names that parts are reported under. Answers whether the sales could be read. */
-function takeSold([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
+function takeSalesAnswer([{ data, error }, names, corrections]: Awaited<ReturnType<typeof readSales>>): boolean {
   page.SOLD = { isRead: !error, error: error?.message ?? null }
   if (error) return false
   takeSales(data ?? [], names)
@@ -144,22 +145,22 @@ export const loadSales = newest(readSales, async (answer, user) => {
   // Somebody else has signed in while the sales were read.
   if (user !== page.ME?.id) return
   const isNewest = chosen.year === page.YEARS[0]
-  const isRead = takeSold(answer)
+  const isRead = takeSalesAnswer(answer)
   if (isNewest) chosen.year = page.YEARS[0]!
   await changed('report')
   return isRead
 })
 
 /**
- * Reads what the report is first drawn from: what dealers bought. What they sold is read with it only if `isWhole`, or if there are no purchases.
- * Answers the error, and in `isElsewhere` whether the distributor has a history, even if this login may read none of it.
+ * Reads what the report is first drawn from: what dealers bought. What they sold is read with it only if `withSales`, or if there are no purchases.
+ * Answers the error, and in `hasHistory` whether the distributor has a history, even if this login may read none of it.
  */
 export async function loadHistory(
   user: string,
-  isWhole: boolean,
-): Promise<{ error: string | null; isElsewhere: boolean }> {
+  withSales: boolean,
+): Promise<{ error: string | null; hasHistory: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
-  const sold = isWhole ? readSales(user) : null
+  const sold = withSales ? readSales(user) : null
   const [{ data, error, known }, live, { data: TERRS }, REACHES, EVERYWHERE] = await Promise.all([
     readPart<Buyer[]>('vm', user),
     readLive(false),
@@ -167,12 +168,12 @@ export async function loadHistory(
     readReach(page.ME!.role),
     readsEverywhere(page.ME!.role),
   ])
-  if (error) return { error: error.message, isElsewhere: false }
+  if (error) return { error: error.message, hasHistory: false }
   assign(page, { TERRS: TERRS ?? [], REACHES, EVERYWHERE })
   takePurchases(data ?? [])
   updateYears()
   if (!takeLive(live, false)) loadLive.later(false)
-  if ((isWhole || !page.YEARS.length) && !takeSold(await (sold ?? readSales(user))))
-    return { error: page.SOLD.error, isElsewhere: false }
-  return { error: null, isElsewhere: known }
+  if ((withSales || !page.YEARS.length) && !takeSalesAnswer(await (sold ?? readSales(user))))
+    return { error: page.SOLD.error, hasHistory: false }
+  return { error: null, hasHistory: known }
 }

@@ -1,7 +1,7 @@
 // Turns the history from the form in which it arrives, as lists of values by position, into the rows that the page holds.
 import type { Correction, Dealer, PurchaseRow, SalesRow, Segment } from './state.ts'
 
-type Words = string | null
+type TextOrNull = string | null
 /** A number as the database writes it, which may be text. `figure` turns it into one that can be added up. */
 type Amount = number | string | null
 
@@ -12,13 +12,23 @@ type Months = [months: number[], visits: Amount[], cost: Amount[]]
  * What a dealer bought, as a list: its territory's code and id, its name, account, segment, manufacturer and group, then the months, and at the end
  * the present name of its store.
  */
-export type Buyer = [Words, Words, string, Words, Segment | null, Words, Words, ...Months, called?: Words]
+export type Buyer = [
+  TextOrNull,
+  TextOrNull,
+  string,
+  TextOrNull,
+  Segment | null,
+  TextOrNull,
+  TextOrNull,
+  ...Months,
+  called?: TextOrNull,
+]
 
 /** A product in one year: year, code and name, the months and their sum, the price of one service, how many there were, and the cost of one. */
-type Product = [number, Words, Words, Amount[] | null, Amount, Amount, Amount, Amount]
+type Product = [number, TextOrNull, TextOrNull, Amount[] | null, Amount, Amount, Amount, Amount]
 
 /** What a dealer sold, as a list: its territory's code and id, its name and account, its products, and the present name of its store. */
-export type Seller = [Words, Words, string, Words, Product[], called?: Words]
+export type Seller = [TextOrNull, TextOrNull, string, TextOrNull, Product[], called?: TextOrNull]
 
 export const figure = (value: unknown): number => Number(value) || 0
 export const figureOrNone = (value: unknown): number | null =>
@@ -33,7 +43,7 @@ export function onSheets(key: string): { territory_code: string | null; dealer_n
 }
 
 /** A part number without case, punctuation and leading zeros. */
-export const cleaned = (part: string | null | undefined): string =>
+export const cleanPart = (part: string | null | undefined): string =>
   (part ?? '')
     .toUpperCase()
     .replace(/[^A-Z0-9]/g, '')
@@ -46,7 +56,7 @@ function productKey(
   { product_code, product_name }: Pick<SalesRow, 'product_code' | 'product_name'>,
   reportAs: Map<string, string>,
 ): string {
-  const line = product_code && reportAs.get(cleaned(product_code))
+  const line = product_code && reportAs.get(cleanPart(product_code))
   return line ? `as:${line}` : product_code || product_name || '?'
 }
 
@@ -89,9 +99,9 @@ export const salesRows = (
   reportAs: Map<string, string>,
   dealers: ReadonlyMap<string, Pick<Dealer, 'terr' | 'name'>> = new Map(),
 ): SalesRow[] =>
-  sellers.flatMap(([code, , sold, , products]) => {
-    const dealer = dealerKey(code, sold)
-    const { terr: territory_code, name: dealer_name } = dealers.get(dealer) ?? { terr: code, name: sold }
+  sellers.flatMap(([code, , nameOnSheets, , products]) => {
+    const dealer = dealerKey(code, nameOnSheets)
+    const { terr: territory_code, name: dealer_name } = dealers.get(dealer) ?? { terr: code, name: nameOnSheets }
     return products.map(([year, product_code, product_name, monthly, total, price, units, unit_cost]): SalesRow => {
       const months = (monthly ?? []).map(figure)
       return {
@@ -113,7 +123,7 @@ export const salesRows = (
   })
 
 /** Recalculates the months of sales whose price was corrected. If the old runsheet has no price for them, the months stay as they are. */
-export function restate(sales: SalesRow[], corrections: Map<string, Correction> | null): void {
+export function applyCorrections(sales: SalesRow[], corrections: Map<string, Correction> | null): void {
   for (const row of sales) {
     const correction = corrections?.size ? corrections.get(correctionKey(row)) : undefined
     const ratio = correction && row.price && row.price > 0 ? Number(correction.service_price) / row.price : 1

@@ -14,8 +14,8 @@ const segmentKey = 'rn.histSeg'
  * report begins with the kind that most accounts of the person's own territory are; without such accounts, with the kind that has bought more.
  */
 export function defaultSegment(): Segment | 'all' {
-  const told = [rnParam('sg'), device.read(segmentKey)].find(isSegment)
-  if (told) return told
+  const chosenBefore = [rnParam('sg'), device.read(segmentKey)].find(isSegment)
+  if (chosenBefore) return chosenBefore
   const dealers = [...page.DEALERS.values()]
   const home = page.ME?.territory_id
   const own = home ? dealers.filter(({ territory_id }) => territory_id === home) : []
@@ -25,6 +25,7 @@ export function defaultSegment(): Segment | 'all' {
   return prevailing(rows.map(({ dealer, months }) => [page.DEALERS.get(dealer)!, sumTo(months)]))
 }
 
+/** The kind of dealers that has more, by the number that stands beside each dealer. */
 function prevailing(shares: [Dealer, number][]): Segment {
   const balance = shares.reduce((sum, [dealer, n]) => (segmentOf(dealer) === 'independent' ? sum + n : sum - n), 0)
   return balance > 0 ? 'independent' : 'dealership'

@@ -9,9 +9,9 @@ let codes = new Map<string, string>()
 
 function takeCodes(buyers: Buyer[]): void {
   codes = new Map()
-  const few = (a: unknown[], b: unknown[]) => a.length - b.length
-  for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => few(a[1], b[1]))) {
-    const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => few(b[1], a[1]))[0]!
+  const bySize = (a: unknown[], b: unknown[]) => a.length - b.length
+  for (const [code, own] of [...grouped(buyers, ([terr]) => terr)].sort((a, b) => bySize(a[1], b[1]))) {
+    const [owner] = [...grouped(own, ([, territory_id]) => territory_id)].sort((a, b) => bySize(b[1], a[1]))[0]!
     if (code && owner) codes.set(owner, code)
   }
 }

@@ -63,7 +63,7 @@ export interface Dealer {
 }
 
 export type Correction = Row<'rn_history_price_adjust'>
-export type Group = Row<'rn_report_groups'>
+export type ReportGroup = Row<'rn_report_groups'>
 type Store = Pick<Row<'accounts'>, 'id' | 'name'>
 
 export const nothingRead = () => ({
@@ -106,7 +106,7 @@ export const nothingRead = () => ({
   /** Whether test documents count. */
   WITH_TEST: false,
 
-  GROUPS: [] as Group[],
+  GROUPS: [] as ReportGroup[],
   /** The keys of the dealers in the chosen group, or of all that a store's login oversees. */
   MEMBERS: new Set<string>(),
 })

@@ -51,7 +51,7 @@ export const say = (words: Markup | string): void => draw($('body'), html`<p cla
 
 export const storeName = (): string => page.STORES.find(({ id }) => id === page.STORE)?.name ?? ''
 
-const subs = {
+const subtitles = {
   report:
     'What each dealer bought from V&O on every call, off the old runsheets and invoices, with what the dealer reported selling beside it as a guide.',
   rep: "What this store sold off its shelf between our counts, at its own prices, and its pricing as the store sees it. Read-only here: pricing is set on the account's Products / Pricing card, and the customer-pay RO count is the store's to type on its own dashboard.",
@@ -69,13 +69,13 @@ export function drawNav({ role, territory_id }: Partial<Profile>): void {
 
 /** Draws what stays the same as long as the page is open. */
 export function drawView({ role, dealer_id }: Partial<Profile>): void {
-  const isAlone = isStorePage()
+  const isOneStore = isStorePage()
   // In the report, Back leads to the top of the page. On a store's page it leads to where the reader had scrolled.
   history.scrollRestoration = page.VIEW === 'report' ? 'manual' : 'auto'
   // The page of one store begins with what the store sold, the other views with what was invoiced.
-  chosen.metric = isAlone ? 'revenue' : 'purchases'
-  $('titleSub').textContent = subs[page.VIEW]
-  $('cproCard').hidden = $('shopCard').hidden = !isAlone || !page.STORE
+  chosen.metric = isOneStore ? 'revenue' : 'purchases'
+  $('titleSub').textContent = subtitles[page.VIEW]
+  $('cproCard').hidden = $('shopCard').hidden = !isOneStore || !page.STORE
   $('tools').hidden = !isOfStore(role)
   assign($<HTMLButtonElement>('groupsOpen'), { hidden: page.VIEW !== 'report', disabled: true })
   if (page.VIEW === 'rep') document.title = `Revenue reporting — ${storeName()}`

@@ -17,6 +17,7 @@ export type InForce = Pick<
 >
 
 export interface PricePlan {
+  /** How many prices change, how many parts are new on a list, and how many prices stay as they are. */
   changed: number
   brandNew: number
   unchanged: number

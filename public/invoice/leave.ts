@@ -5,6 +5,7 @@ import { readCall } from './doc/call.ts'
 import { closeDoc } from './doc/open.ts'
 import { page, type Doc } from './state.ts'
 
+/** Whether the document on screen is the one that the page was opened with, and the rep has not been to the list since. */
 const isArrived = () => !page.ORIGIN_SPENT && !!page.SHOWING && page.SHOWING.id === page.ARRIVED_I
 
 /** The page from which the rep opened the call. Null unless the document on screen is the one that this page was opened with. */
@@ -27,7 +28,7 @@ export function backToList(message?: string): void {
 }
 
 /** The button Back. It leads to the call on the Visits page if the rep came from there, and otherwise where `backToList` leads. */
-export function back(): void {
+export function goBack(): void {
   if (isArrived() && page.ARRIVED_VISIT) rnReturnTo(page.ARRIVED_VISIT)
   else backToList()
 }

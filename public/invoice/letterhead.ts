@@ -13,7 +13,7 @@ export const loadLetterhead = newest(readLetterhead, async ({ dist, error }) => 
 })
 
 /** Whether the letterhead is known; if not, it is read again. Without it no paper is printed, signed or mailed. */
-export async function isHeaded(): Promise<boolean> {
+export async function hasLetterhead(): Promise<boolean> {
   if (page.DIST.isUnread) await loadLetterhead(page.ME!.distributor_id!)
   if (page.DIST.isUnread)
     say('Could not read your letterhead, so this would not say who it is from. Try again when there is signal.')

@@ -2,35 +2,35 @@
 import { client, noAccess, readTerritories, readWarehouse, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, assign, draw, html } from '../theme/index.ts'
-import { isOfBuilding, page, paintPct } from './state.ts'
+import { page, paintPct, worksInWarehouse } from './state.ts'
 import { suggest } from './suggest.ts'
 import { loadOpen } from './waiting.ts'
 import { weeks } from './weeks.ts'
 
 function drawSubtitle(): void {
-  const fullOrder = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
+  const orderWords = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
     ${weekDay(page.WEEKS[2]!.end)}, plus the special orders waiting`
   draw(
     $('orderSub'),
     page.WH
-      ? html`${fullOrder}, less what ${page.WH.name || 'the warehouse'} holds.`
-      : html`${fullOrder}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`,
+      ? html`${orderWords}, less what ${page.WH.name || 'the warehouse'} holds.`
+      : html`${orderWords}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`,
   )
 }
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   rnNav('app.html', role, null, territory_id)
-  const home = isOfBuilding() ? 'warehouse.html' : 'app.html?v=orginv'
+  const home = worksInWarehouse() ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
-  const [may, territories, warehouse] = await Promise.all([
+  const [mayBuild, territories, warehouse] = await Promise.all([
     client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true }),
     readTerritories(),
     readWarehouse(),
     rnLoadWeekEnd(client, distributor_id),
     rnLoadCanon(client),
   ])
-  if (may.error) return startLater('what your login may do', may.error.message)
-  if (!may.data) {
+  if (mayBuild.error) return startLater('what your login may do', mayBuild.error.message)
+  if (!mayBuild.data) {
     return noAccess(
       html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
       Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`,
@@ -45,8 +45,8 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   paintPct()
   drawSubtitle()
   // The orders that are still to arrive show above this one. It waits for them, so that it doesn't move down under a finger.
-  const opened = loadOpen().finally(() => {
+  const waitingRead = loadOpen().finally(() => {
     $('orderCard').hidden = false
   })
-  await Promise.all([opened, suggest()])
+  await Promise.all([waitingRead, suggest()])
 }

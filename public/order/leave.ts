@@ -3,6 +3,7 @@ import { guardUnsavedWork } from '../page/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { page } from './state.ts'
 
+/** The quantities that somebody has typed, as text to compare. */
 export const typedLines = (): string =>
   JSON.stringify(page.LINES.filter(({ own }) => own).map(({ key, order }) => [key, order]))
 

@@ -1,6 +1,6 @@
 // Computes what the warehouse has to buy: what every territory lacks, and every approved special order, less the stock that isn't set aside for
 // anybody.
-import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type Pasted } from '../session/index.ts'
+import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, tidy, toThousandth, type ClipboardCell } from '../session/index.ts'
 import type { Week } from './weeks.ts'
 
 /** What a territory needs of a part up to some day, for open orders (`committed`) and for the calls ahead (`forecast`), and what its van has. */
@@ -13,7 +13,7 @@ export interface Demand {
   case_qty: number | null
 }
 
-export interface Special {
+export interface SpecialOrder {
   id: string
   product_id: string | null
   part_no: string
@@ -30,6 +30,7 @@ export interface OrderLine {
   description: string
   /** The units in a case; null where that isn't known. */
   cq: number | null
+  /** The manufacturer bills the part, not the distributor. */
   oem: boolean
   /** How many units each territory needs in each week. A key names both, as the page shows them. */
   terr: Map<string, number>
@@ -44,9 +45,10 @@ export interface OrderLine {
   special: number
   /** The units in the warehouse that are set aside for special orders, until a load takes them. */
   aside: number
-  specials: Special[]
+  specials: SpecialOrder[]
   /** The units in the warehouse; null where nobody has ever counted them. */
   wh: number | null
+  /** How many units have to be bought; in `suggested`, rounded up to whole cases. */
   need: number
   suggested: number
   /** Somebody has typed the quantity. */
@@ -58,13 +60,14 @@ export interface OrderLine {
 export interface OrderInputs {
   /** Each territory with three lists of what it needs: until the end of the first, the second and the third week. */
   territories: { name: string; windows: Demand[][] }[]
-  specials: Special[]
+  specials: SpecialOrder[]
   /** What the warehouse holds of each part, by the part's key (`rnKeyOf`). */
   shelf: Map<string, number>
   /** Whether all of this could be read. */
   isWhole: boolean
 }
 
+/** How many units of a line are ordered: the text in its box as a number. */
 export const ordered = ({ order }: Pick<OrderLine, 'order'>): number => Math.max(0, Number(order) || 0)
 
 /** Rounds up to whole cases, because the supplier sells no others. Where nobody knows how many units are in a case, rounds up to whole units. */
@@ -80,7 +83,7 @@ function lacking({ committed, forecast, on_hand }: Demand): number {
 }
 
 /** The part number as the catalogue spells it, if the special order names its product. */
-export const partOf = ({ product_id, part_no }: Special): string =>
+export const partOf = ({ product_id, part_no }: SpecialOrder): string =>
   RN_CANON_ROWS?.find(({ id }) => id === product_id)?.part_no ?? part_no
 
 const byPart = new Intl.Collator('en', { numeric: true })
@@ -143,10 +146,10 @@ export function orderLines(
 
   const typedOrders = new Map(typed.map(line => [rnKeyOf(line.part_no), line.order]))
   for (const line of lines.values()) {
-    // If more units are set aside than the warehouse holds, `free` is negative, and the missing ones are bought, too. Where nobody has counted a
+    // If more units are set aside than the warehouse holds, `unclaimed` is negative, and the missing ones are bought, too. Where nobody has counted a
     // part, nobody knows that any are missing.
-    const free = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
-    line.need = toThousandth(Math.max(0, line.horizon + line.special - free))
+    const unclaimed = line.wh === null ? 0 : Math.max(0, line.wh) - line.aside
+    line.need = toThousandth(Math.max(0, line.horizon + line.special - unclaimed))
     line.suggested = casesUp(line.need, line.cq)
     line.own = typedOrders.has(line.key)
     line.order = typedOrders.get(line.key) ?? String(line.suggested)
@@ -163,7 +166,7 @@ export const casesIn = (qty: number, size: number): number => Number((qty / size
  * The order for a spreadsheet, or for an e-mail to the supplier. Part numbers are marked as text, because a spreadsheet would drop their leading
  * zeros.
  */
-export function orderRows(lines: OrderLine[]): Pasted[][] {
+export function orderRows(lines: OrderLine[]): ClipboardCell[][] {
   const rows = lines.map(line => {
     const qty = ordered(line)
     return [line.part_no, line.description, tidy(qty), line.cq ? casesIn(qty, line.cq) : '']

@@ -42,21 +42,21 @@ function sayPlaced(how: string, lines: { qty: number }[], specialsBought: string
 async function wasPlacedBefore(): Promise<boolean> {
   const id = unanswered.id(actName())
   if (!id) return false
-  const [lines, riding] = await Promise.all([
+  const [lines, specialsOnIt] = await Promise.all([
     rnFetchAll(
       () => client.from('rn_stock_doc_lines').select('part_no, qty_requested').eq('stock_doc_id', id),
       ['sort', 'id'],
     ),
     client.from('rn_special_orders').select('id').eq('stock_order_id', id),
   ])
-  const unread = lines.error ?? riding.error
+  const unread = lines.error ?? specialsOnIt.error
   if (unread) tell('orderMsg', `Not placed: ${unread.message}`)
   if (unread || !lines.data.length) return !!unread
   unanswered.answered(actName())
   page.WAITING?.push(id)
   const onFile = lines.data.map(({ part_no, qty_requested }) => ({ part_no, qty: Number(qty_requested) }))
   const shown = linesToBuy().map(({ part_no, qty }) => ({ part_no, qty }))
-  const specials = riding.data!.map(special => special.id)
+  const specials = specialsOnIt.data!.map(special => special.id)
   if (JSON.stringify(onFile) === JSON.stringify(shown)) {
     notePlaced(typedLines())
     sayPlaced('Placed', onFile, specials)

@@ -1,7 +1,7 @@
 // What the stock order's page knows: what every territory lacks, and the quantities that somebody has typed.
 import { padding } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
-import type { OrderLine, Special } from './lines.ts'
+import type { OrderLine, SpecialOrder } from './lines.ts'
 import { weeks } from './weeks.ts'
 
 export const page = {
@@ -14,11 +14,11 @@ export const page = {
   /** Sorted by part number. */
   LINES: [] as OrderLine[],
   /** The special orders that were read with the lines, less those that were ordered since. */
-  SOS: [] as Special[],
+  SOS: [] as SpecialOrder[],
   /** How generously the lines were computed, as the slider names it: Lean or Padded, for instance. */
   STOP: '',
   /** What the warehouse holds could not be read. */
-  noShelf: false,
+  isShelfUnread: false,
   /** Whether everything that the lines are computed from could be read; null before the first reading. */
   isWhole: null as boolean | null,
   isPlacing: false,
@@ -27,6 +27,7 @@ export const page = {
 }
 
 /** Whether this login works in the warehouse. It then has no Home page, and no requests to approve. */
-export const isOfBuilding = (): boolean => ['warehouse_manager', 'driver'].includes(page.ME?.role ?? '')
+export const worksInWarehouse = (): boolean => ['warehouse_manager', 'driver'].includes(page.ME?.role ?? '')
 
+/** The slider that makes the order leaner or more generous: `pctNow` is where it stands, and `paintPct` draws it. */
 export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

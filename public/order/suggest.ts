@@ -2,8 +2,8 @@
 import { client, newest, planAhead, tell, withControlsOff } from '../page/index.ts'
 import { rnKeyOf, rnLoadCanon, weekDay } from '../session/index.ts'
 import { $, assign, counted } from '../theme/index.ts'
-import { orderLines, type Demand, type Special } from './lines.ts'
-import { isOfBuilding, page, pctNow, wirePadding } from './state.ts'
+import { orderLines, type Demand, type SpecialOrder } from './lines.ts'
+import { page, pctNow, wirePadding, worksInWarehouse } from './state.ts'
 import { render } from './table.ts'
 import { weeks } from './weeks.ts'
 
@@ -21,7 +21,7 @@ async function readShelf() {
   return { shelf, error: null }
 }
 
-async function read() {
+async function readNeeds() {
   takenOff.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, nextWeeks] = [pctNow(), weeks()]
@@ -38,7 +38,7 @@ async function read() {
         name,
         windows: answers.map(({ data }) => (data ?? []) as unknown as Demand[]),
         error: answers.find(({ error }) => error)?.error,
-        isLost: answers.every(({ error }) => error),
+        isUnread: answers.every(({ error }) => error),
       }
     }),
   )
@@ -50,57 +50,58 @@ async function read() {
   ])
   return {
     stop,
-    ahead: nextWeeks,
+    nextWeeks,
     territories,
-    specials: (specials.data ?? []) as unknown as Special[],
-    noSpecials: specials.error,
+    specials: (specials.data ?? []) as unknown as SpecialOrder[],
+    specialsError: specials.error,
     shelf,
-    noShelf: error,
+    shelfError: error,
   }
 }
 
-type Read = Awaited<ReturnType<typeof read>>
+type ReadNeeds = Awaited<ReturnType<typeof readNeeds>>
 
 /** Says what could not be read, in words that follow the message on the new lines. */
-function failures({ territories, noSpecials, noShelf }: Read): string {
+function failures({ territories, specialsError, shelfError }: ReadNeeds): string {
   const unasked = territories.filter(({ error }) => error)
   return [
     unasked.length > 0 && ` Could not ask ${unasked.map(({ name }) => name).join(', ')}: ${unasked[0]!.error!.message}`,
-    noSpecials && ` Could not read the special orders: ${noSpecials.message}`,
-    noShelf && ` Could not read what the warehouse holds: ${noShelf.message}`,
+    specialsError && ` Could not read the special orders: ${specialsError.message}`,
+    shelfError && ` Could not read what the warehouse holds: ${shelfError.message}`,
   ]
     .filter(Boolean)
     .join('')
 }
 
-function suggestionWords({ stop, ahead, territories, specials }: Read): string {
+function suggestionWords({ stop, nextWeeks, territories, specials }: ReadNeeds): string {
   const approved = specials.filter(({ status }) => status === 'approved').length
   const waiting = specials.filter(({ status }) => status === 'requested').length
   const words =
     `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, ` +
-    `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
+    `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(nextWeeks[2]!.end)}.`
   if (!waiting) return words
   const [is, it, joins] = waiting === 1 ? ['request is', 'it', 'it joins'] : ['requests are', 'them', 'they join']
   // The warehouse's logins can't approve requests themselves.
-  const approve = isOfBuilding() ? `your distributor admin approves ${it}` : `approve ${it} on Home › Requests`
+  const approve = worksInWarehouse() ? `your distributor admin approves ${it}` : `approve ${it} on Home › Requests`
   return `${words} ${waiting} ${is} still waiting for approval and ${waiting === 1 ? 'is' : 'are'} not in these figures — ${approve} and ${joins} the next Suggest.`
 }
 
-const readAndDraw = newest(read, answer => {
-  const { stop, ahead, territories, specials, shelf, noShelf } = answer
+const readAndDraw = newest(readNeeds, answer => {
+  const { stop, nextWeeks, territories, specials, shelf, shelfError } = answer
   const unread = failures(answer)
   // No territory has answered: the old lines are better than none.
-  if (unread && page.LINES.length && territories.every(({ isLost }) => isLost)) return tell('orderMsg', unread.trim())
+  if (unread && page.LINES.length && territories.every(({ isUnread }) => isUnread))
+    return tell('orderMsg', unread.trim())
   // What was typed while the answer was on its way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
-  const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, ahead, typed)
+  const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, nextWeeks, typed)
   assign(page, {
     LINES: lines.filter(({ key }) => !takenOff.has(key)),
     SOS: specials,
-    WEEKS: ahead,
+    WEEKS: nextWeeks,
     STOP: stop.name,
     isWhole: !unread,
-    noShelf: !!noShelf,
+    isShelfUnread: !!shelfError,
   })
   render()
   tell('orderMsg', suggestionWords(answer) + unread, unread ? 'bad' : 'ok')

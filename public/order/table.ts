@@ -2,19 +2,19 @@
 import { drawRows, tellSum, typedIn } from '../page/index.ts'
 import { rnCaseChips, rnKeypad, sum, tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
-import { casesIn, ordered, type OrderLine, type Special } from './lines.ts'
+import { casesIn, ordered, type OrderLine, type SpecialOrder } from './lines.ts'
 import { page } from './state.ts'
 
 /** The parts whose list of territories and weeks is open. */
 export const OPENWHY = new Set<string>()
 
 /** Rounds to one decimal; blank for 0. */
-const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
+const unitsText = (qty: number): string => String(Number(qty.toFixed(1)) || '')
 
-function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
-  const isOpen = status === 'requested'
-  return html`<li><span class="pill${isOpen && ' gold'}">special</span> ${account_name} <b>${tidy(qty)}</b>${needed_by && ` by ${needed_by}`}${
-    isOpen ? ' · waiting for approval — not counted' : status === 'fulfilled' && ' · set aside in the warehouse'
+function specialRow({ status, account_name, qty, needed_by }: SpecialOrder): Markup {
+  const isRequested = status === 'requested'
+  return html`<li><span class="pill${isRequested && ' gold'}">special</span> ${account_name} <b>${tidy(qty)}</b>${needed_by && ` by ${needed_by}`}${
+    isRequested ? ' · waiting for approval — not counted' : status === 'fulfilled' && ' · set aside in the warehouse'
   }</li>`
 }
 
@@ -22,28 +22,28 @@ function descriptionCell({ key, description, oem, terr, specials }: OrderLine): 
   const isOpen = OPENWHY.has(key)
   return html`<td class="what">${description}${oem && html` <span class="pill">OEM</span>`}
     <button type="button" class="why" title="Where it is going" aria-label="Where it is going" aria-expanded="${String(isOpen)}">i</button>
-    <ul class="reason"${!isOpen && html` hidden`}>${[...terr].map(([where, qty]) => html`<li>${where} <b>${units(qty)}</b></li>`)}${specials.map(specialRow)}</ul></td>`
+    <ul class="reason"${!isOpen && html` hidden`}>${[...terr].map(([where, qty]) => html`<li>${where} <b>${unitsText(qty)}</b></li>`)}${specials.map(specialRow)}</ul></td>`
 }
 
-function onShelf({ wh }: OrderLine): Markup {
+function warehouseCell({ wh }: OrderLine): Markup {
   if (wh !== null) return html`<td class="n shelf">${tidy(wh)}</td>`
   const why = page.WH ? 'Never counted at the warehouse, so nobody knows.' : 'No warehouse stock location is set up.'
-  return html`<td class="n shelf"><span title="${page.noShelf ? 'Could not read what the warehouse holds.' : why}">—</span></td>`
+  return html`<td class="n shelf"><span title="${page.isShelfUnread ? 'Could not read what the warehouse holds.' : why}">—</span></td>`
 }
 
 function caseCell({ cq, order }: OrderLine): Markup {
   if (!cq) return html`<span class="note">case size unknown</span>`
   const qty = ordered({ order })
   const cases = casesIn(qty, cq)
-  const isWhole = qty > 0 && Number.isInteger(qty / cq)
+  const areWholeCases = qty > 0 && Number.isInteger(qty / cq)
   return html`<div class="cases">${rnCaseChips(qty, cq)}<span class="note">${
-    isWhole ? html`${cases} case${qty !== cq && 's'}<span class="long"> exactly</span>` : `${cases} of ${cq}/case`
+    areWholeCases ? html`${cases} case${qty !== cq && 's'}<span class="long"> exactly</span>` : `${cases} of ${cq}/case`
   }</span></div>`
 }
 
 const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
-  <td class="mono">${line.part_no}</td>${descriptionCell(line)}${line.wk.map(qty => html`<td class="n week">${units(qty)}</td>`)}
-  <td class="n special">${tidy(line.special || null)}</td>${onShelf(line)}<td class="n">${tidy(Number(line.need.toFixed(1)))}</td>
+  <td class="mono">${line.part_no}</td>${descriptionCell(line)}${line.wk.map(qty => html`<td class="n week">${unitsText(qty)}</td>`)}
+  <td class="n special">${tidy(line.special || null)}</td>${warehouseCell(line)}<td class="n">${tidy(Number(line.need.toFixed(1)))}</td>
   <td class="n${line.own && ' own'}"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`
@@ -62,9 +62,9 @@ function emptyWords(): string {
 }
 
 export function render(): void {
-  const text = typedIn('oq').toLowerCase()
+  const search = typedIn('oq').toLowerCase()
   const shown = page.LINES.filter(({ part_no, description }) =>
-    [part_no, description].some(words => words.toLowerCase().includes(text)),
+    [part_no, description].some(words => words.toLowerCase().includes(search)),
   )
   document.querySelectorAll('th.week').forEach((head, i) => {
     head.textContent = page.WEEKS[i]!.label

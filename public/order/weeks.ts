@@ -3,16 +3,18 @@
 import { daysFrom, rnAddDays, rnNextWeekEnd, rnToday } from '../session/index.ts'
 
 export interface Week {
+  /** Today, for each of the weeks. */
   from: string
+  /** How many days lie between `from` and `end`, both included. */
   days: number
   end: string
   label: string
 }
 
 export function weeks(from = rnToday()): Week[] {
-  const first = rnNextWeekEnd(from)
-  return [0, 7, 14].map(later => {
-    const end = rnAddDays(first, later)
+  const firstEnd = rnNextWeekEnd(from)
+  return [0, 7, 14].map(daysLater => {
+    const end = rnAddDays(firstEnd, daysLater)
     return { from, days: daysFrom(from, end) + 1, end, label: `Wk ${end.slice(5).replace('-', '/')}` }
   })
 }

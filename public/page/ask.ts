@@ -29,10 +29,10 @@ export function askChoice<Answer extends string>(
       button.addEventListener('click', () => settle(answer))
       return button
     })
-    const leave = element(html`<button type="button" class="btn" data-back>${back}</button>`)
-    leave.addEventListener('click', () => settle(null))
-    $('askBtns').replaceChildren(leave, ...buttons)
+    const backButton = element(html`<button type="button" class="btn" data-back>${back}</button>`)
+    backButton.addEventListener('click', () => settle(null))
+    $('askBtns').replaceChildren(backButton, ...buttons)
     // The focus begins on the first answer that loses nothing, or else on the button that goes back.
-    openModal('mAsk', buttons[choices.findIndex(({ cls, isCostly }) => cls !== 'danger' && !isCostly)] ?? leave)
+    openModal('mAsk', buttons[choices.findIndex(({ cls, isCostly }) => cls !== 'danger' && !isCostly)] ?? backButton)
   })
 }

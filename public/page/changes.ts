@@ -8,11 +8,11 @@ export interface Changes<What extends string> {
 }
 
 export function changes<What extends string>(): Changes<What> {
-  const shown: { what: What[]; draw: () => unknown }[] = []
+  const registered: { what: What[]; draw: () => unknown }[] = []
   return {
-    whenChanged: (what, draw) => void shown.push({ what, draw }),
+    whenChanged: (what, draw) => void registered.push({ what, draw }),
     async changed(...what) {
-      await Promise.all(shown.filter(one => one.what.some(part => what.includes(part))).map(one => one.draw()))
+      await Promise.all(registered.filter(one => one.what.some(part => what.includes(part))).map(one => one.draw()))
     },
   }
 }

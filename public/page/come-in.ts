@@ -32,7 +32,7 @@ export function sentToStorePage(role: Role): boolean {
 export const yourLogin = (role: Role): Markup => html`Your login is <b>${role ?? 'unknown'}</b>.`
 
 /** Whether this login may use a page for reps. If not, it is sent to its store's page, or `words` say why. */
-export function isForReps(role: Role, words: Markup | string): boolean {
+export function mayUseRepPage(role: Role, words: Markup | string): boolean {
   if (sentToStorePage(role)) return false
   if (rnCanWork(role)) return true
   noAccess(html`<p>${words}</p><p><a class="btn" href="app.html">Back</a></p>`)
@@ -69,7 +69,7 @@ export async function isOthersTerritory(
   { id, role, territory_id }: Partial<Profile>,
 ): Promise<boolean> {
   if (rnIsAdmin(role) || territory === territory_id) return false
-  const [every, covered] = await Promise.all([
+  const [seesAll, covered] = await Promise.all([
     client.rpc('rn_can', { cap: 'see_all_territories' }, { get: true }),
     client
       .from('role_assignments')
@@ -77,7 +77,9 @@ export async function isOthersTerritory(
       .match({ person_id: id, role, scope_kind: 'territory', scope_id: territory })
       .lte('starts_on', rnToday()),
   ])
-  return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
+  return (
+    seesAll.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
+  )
 }
 
 /** Says that others cover this territory. `done`: what they do there, for instance "its calls are planned". */
@@ -126,6 +128,7 @@ interface Scope {
   MYTERRS: Territory[]
   /** Null while the page shows every territory. */
   TERR: Territory | null
+  /** Whether the page shows every territory. */
   ORG: boolean
 }
 
@@ -145,7 +148,7 @@ export async function settleScope(
   const all = Promise.resolve(
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
-  const mine = rnMyTerritories(
+  const myTerritories = rnMyTerritories(
     client,
     all.then(({ data }) => data ?? []),
     role,
@@ -156,10 +159,10 @@ export async function settleScope(
     startLater('the territories', error.message)
     return null
   }
-  const MYTERRS = await mine
-  const named = TERRS.find(({ id }) => id === wanted) ?? null
-  const ORG = !named && rnLevel(role) === 'distributor'
-  const TERR = named ?? (ORG ? null : onlyOne(MYTERRS))
+  const MYTERRS = await myTerritories
+  const inAddress = TERRS.find(({ id }) => id === wanted) ?? null
+  const ORG = !inAddress && rnLevel(role) === 'distributor'
+  const TERR = inAddress ?? (ORG ? null : onlyTerritory(MYTERRS))
   rnNav(page, role, TERR?.id, territory_id)
   if (TERR || ORG) return { TERRS, MYTERRS, TERR, ORG }
   rnPickTerritory(MYTERRS.length ? MYTERRS : TERRS, page, what, whyAsked(role, wanted))
@@ -169,7 +172,7 @@ export async function settleScope(
 /**
  * The only territory, or null. Somebody with just one isn't asked, and its id joins the address, so that Back doesn't lead to the question either.
  */
-function onlyOne([only, ...others]: Territory[]): Territory | null {
+function onlyTerritory([only, ...others]: Territory[]): Territory | null {
   if (!only || others.length) return null
   history.replaceState(history.state, '', rnViewUrl({ t: only.id }))
   return only

@@ -1,7 +1,7 @@
 // Boxes, message lines and buttons, found by their ids.
 import { tidy } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
-import { holdFocus } from './focus.ts'
+import { rememberFocus } from './focus.ts'
 
 export type Tone = 'bad' | 'ok' | 'busy'
 
@@ -27,6 +27,7 @@ export function numberIn(text: string): number | null {
   return Number.isFinite(figure) ? figure : null
 }
 
+/** Lets Enter in a box press a button. */
 export function enterPresses(box: string, button: string): void {
   $(box).addEventListener('keydown', event => {
     if (event.key === 'Enter') $(button).click()
@@ -58,7 +59,7 @@ export async function withControlsOff<T>(
   work: () => PromiseLike<T>,
 ): Promise<T> {
   const controlsOff = [...controls]
-  const restoreFocus = controlsOff.some(control => control === document.activeElement) && holdFocus()
+  const restoreFocus = controlsOff.some(control => control === document.activeElement) && rememberFocus()
   for (const control of controlsOff) control.disabled = true
   try {
     return await work()
@@ -85,7 +86,7 @@ export const withDialogOff = <T>(id: string, work: () => PromiseLike<T>): Promis
 /** As `withDialogOff`, but nothing can be typed in the dialog either: what it shows is what is being saved. */
 export async function withDialogLocked<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
-  const restoreFocus = holdFocus()
+  const restoreFocus = rememberFocus()
   body.inert = true
   try {
     return await withDialogOff(dialog, work)
@@ -97,7 +98,7 @@ export async function withDialogLocked<T>(dialog: string, work: () => PromiseLik
 
 /** Makes a view inert while an act runs: the answer belongs to what the view shows now. */
 export async function withViewLocked<T>(view: string, work: () => Promise<T>): Promise<T> {
-  const restoreFocus = holdFocus()
+  const restoreFocus = rememberFocus()
   $(view).inert = true
   rnLoading(true)
   try {

@@ -8,34 +8,34 @@ import { refusal } from './write-outcome.ts'
 export const DELIVERY = 'rn_delivery_queue' as 'rn_invoices'
 
 /** Whether a purchase order number was sent for this document and had no answer. The box then has to be saved again, whatever it says. */
-export const isPoUnsure = (id: string, on: 'rn_invoices' = 'rn_invoices'): boolean =>
-  isUnsure(on, { id }, 'customer_po')
+export const isPoUnsure = (id: string, table: 'rn_invoices' = 'rn_invoices'): boolean =>
+  isUnsure(table, { id }, 'customer_po')
 
 /** Saves the customer's purchase order number. Answers why it is not on file, or null. `known`: the number that was there before. */
 export async function writePo(
   id: string,
   customer_po: string | null,
   known: string | null,
-  on: 'rn_invoices' = 'rn_invoices',
+  table: 'rn_invoices' = 'rn_invoices',
 ): Promise<string | null> {
   const row = { key: { id }, now: { customer_po }, known: { customer_po: known } }
-  const save = () => amendRow(client, on, row, (_, stands) => sayValueNow('it', stands))
+  const save = () => amendRow(client, table, row, (_, stands) => sayValueNow('it', stands))
   const answer = await save()
   // Without an answer, the number is sent once more: it may have been saved after all, and the connection may be back.
   return refusal(tellsOutcome(answer) ? answer : await save())
 }
 
 /** Prints the page. That works without signal, so the note of it (`printed_at`) is not waited for long. */
-export async function printDocument(id: string, on: 'rn_invoices' = 'rn_invoices'): Promise<void> {
-  const stamp = client.from(on).update({ printed_at: new Date().toISOString() }).eq('id', id)
-  await Promise.race([stamp, new Promise(done => setTimeout(done, 2000))])
+export async function printDocument(id: string, table: 'rn_invoices' = 'rn_invoices'): Promise<void> {
+  const notePrinted = client.from(table).update({ printed_at: new Date().toISOString() }).eq('id', id)
+  await Promise.race([notePrinted, new Promise(done => setTimeout(done, 2000))])
   window.print()
 }
 
 /** A warning where a line has more than 500 machines, else "". Each machine becomes a row of its own, and the database refuses so many. */
-export function mistypedMachines(machines: { qty: number }[]): string {
-  const most = Math.floor(Math.max(0, ...machines.map(({ qty }) => Number(qty))))
-  return most > 500 ? `${most} machines on one line? Check the quantity.` : ''
+export function manyMachinesWarning(machines: { qty: number }[]): string {
+  const largestQty = Math.floor(Math.max(0, ...machines.map(({ qty }) => Number(qty))))
+  return largestQty > 500 ? `${largestQty} machines on one line? Check the quantity.` : ''
 }
 
 /** Marks what a document lacks, for somebody about to complete it. They may go on all the same. */

@@ -35,10 +35,10 @@ export function uncoveredWindow(): DOMRect {
 }
 
 function scroll(host: Element, at: Point, trail: Point, ms: number): boolean {
-  const seen = uncoveredWindow()
-  const { left, right, top, bottom } = host === document.scrollingElement ? seen : host.getBoundingClientRect()
-  const x = scrollStep(at.x, trail.x, Math.max(left, seen.left), Math.min(right, seen.right), ms)
-  const y = scrollStep(at.y, trail.y, Math.max(top, seen.top), Math.min(bottom, seen.bottom), ms)
+  const uncovered = uncoveredWindow()
+  const { left, right, top, bottom } = host === document.scrollingElement ? uncovered : host.getBoundingClientRect()
+  const x = scrollStep(at.x, trail.x, Math.max(left, uncovered.left), Math.min(right, uncovered.right), ms)
+  const y = scrollStep(at.y, trail.y, Math.max(top, uncovered.top), Math.min(bottom, uncovered.bottom), ms)
   if (!x && !y) return false
   const { scrollLeft, scrollTop } = host
   host.scrollBy({ left: x, top: y, behavior: 'instant' })
@@ -51,19 +51,19 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
   let at = { x: start.clientX, y: start.clientY }
   let trail = at
   let hasMoved = false
-  let before = performance.now()
+  let lastFrame = performance.now()
   let frame = requestAnimationFrame(step)
-  const ended = new AbortController()
+  const endOfDrag = new AbortController()
 
   function step(now: number): void {
-    const ms = Math.min(50, now - before)
-    before = now
+    const ms = Math.min(50, now - lastFrame)
+    lastFrame = now
     if (hosts.some(host => scroll(host, at, trail, ms)) || hasMoved) onMove(at)
     hasMoved = false
     frame = requestAnimationFrame(step)
   }
   function finish(isDropped: boolean): void {
-    ended.abort()
+    endOfDrag.abort()
     cancelAnimationFrame(frame)
     if (isDropped) onMove(at)
     onEnd(isDropped)
@@ -76,7 +76,7 @@ export function trackDrag(start: PointerEvent, { scrollers = [], onMove, onEnd }
         if (type !== 'pointercancel') at = { x: event.clientX, y: event.clientY }
         hear()
       },
-      { signal: ended.signal },
+      { signal: endOfDrag.signal },
     )
 
   try {

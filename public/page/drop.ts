@@ -13,24 +13,24 @@ const entriesIn = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]>
   return rest()
 }
 
-const folders = new WeakMap<File, string[]>()
+const foldersByFile = new WeakMap<File, string[]>()
 
 /** The names of the folders that a file was dropped in, the innermost first. */
-export const foldersOf = (file: File): string[] => folders.get(file) ?? []
+export const foldersOf = (file: File): string[] => foldersByFile.get(file) ?? []
 
-async function filesIn(entry: FileSystemEntry, around: string[] = []): Promise<File[]> {
+async function filesIn(entry: FileSystemEntry, parents: string[] = []): Promise<File[]> {
   if (entry.isFile) {
     const file = await new Promise<File>((done, failed) => (entry as FileSystemFileEntry).file(done, failed))
-    folders.set(file, around)
+    foldersByFile.set(file, parents)
     return [file]
   }
   const entries = (await entriesIn(entry as FileSystemDirectoryEntry)).filter(one => !isHiddenFile(one))
   entries.sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }))
-  return (await Promise.all(entries.map(one => filesIn(one, [entry.name, ...around])))).flat()
+  return (await Promise.all(entries.map(one => filesIn(one, [entry.name, ...parents])))).flat()
 }
 
 /** The files that were dropped, with those in dropped folders. */
-async function dropped({ items, files }: DataTransfer): Promise<File[]> {
+async function droppedFiles({ items, files }: DataTransfer): Promise<File[]> {
   // The browser tells the entries only during the event, so they are read before anything is waited for.
   const entries = [...items].flatMap(item => item.webkitGetAsEntry() ?? [])
   if (!entries.some(({ isDirectory }) => isDirectory)) return [...files]
@@ -54,6 +54,6 @@ export function acceptFiles(area: HTMLElement, picker: HTMLInputElement, take: (
   document.addEventListener('drop', event => {
     area.classList.remove('over')
     if (isOver(event) && !area.matches(':disabled') && event.dataTransfer)
-      void dropped(event.dataTransfer).then(handOver)
+      void droppedFiles(event.dataTransfer).then(handOver)
   })
 }

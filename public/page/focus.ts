@@ -1,7 +1,7 @@
 // Keeps the keyboard's place when an act takes the focus away. Otherwise the next Tab would start at the top of the page, or the next key would press
 // a button that nobody has gone to.
 
-const heading = () =>
+const shownHeading = () =>
   [...document.querySelectorAll<HTMLElement>('.wrap h1')].find(one => one.checkVisibility() && !one.closest('[inert]'))
 
 /** Whether nothing usable has the focus. An element that was just hidden or disabled still counts as focused until the next frame. */
@@ -23,17 +23,18 @@ function focusPlace(place: Element | null | undefined, focusVisible?: boolean): 
  * Call it before an act. Answers a function for after the act, which gives a lost focus back: to the element that had it, else to the row that is now
  * in the place of its row, else to the heading.
  */
-export function holdFocus(last: Element | null = document.activeElement): () => void {
-  const row = last?.closest('tr, li')
+export function rememberFocus(focused: Element | null = document.activeElement): () => void {
+  const row = focused?.closest('tr, li')
   const list = row?.parentElement
-  const place = row && list ? [...list.children].indexOf(row) : 0
+  const rowIndex = row && list ? [...list.children].indexOf(row) : 0
   // Keeps the focus ring for people who use the keyboard: the browser may forget that a key was used.
-  const focusVisible = last?.matches(':focus-visible') || undefined
+  const focusVisible = focused?.matches(':focus-visible') || undefined
   return () => {
-    if (isFocusLost() && last instanceof HTMLElement) last.focus({ preventScroll: true, focusVisible })
-    if (isFocusLost() && list) focusPlace(list.children[place] ?? list.lastElementChild, focusVisible)
-    if (isFocusLost()) focusPlace(heading(), false)
+    if (isFocusLost() && focused instanceof HTMLElement) focused.focus({ preventScroll: true, focusVisible })
+    if (isFocusLost() && list) focusPlace(list.children[rowIndex] ?? list.lastElementChild, focusVisible)
+    if (isFocusLost()) focusPlace(shownHeading(), false)
   }
 }
 
-export const refocus = (last?: Element | null): void => holdFocus(last ?? null)()
+/** Gives the focus a place if nothing has it: `last`, or else the heading. */
+export const refocus = (last?: Element | null): void => rememberFocus(last ?? null)()

@@ -1,7 +1,7 @@
 // Rows of a table that fold away under headings: by day, by week, by month.
 import { html, type Markup } from '../theme/index.ts'
 
-export interface Fold {
+export interface FoldHeading {
   /** Identifies the heading within its table, also after a redraw. */
   key: string
   label: string
@@ -16,7 +16,7 @@ export interface Fold {
 
 const caret = (isOpen: boolean) => (isOpen ? '▾' : '▸')
 
-export const foldHead = ({ key, label, note, waits, columns, depth }: Fold, isOpen: boolean): Markup =>
+export const foldHead = ({ key, label, note, waits, columns, depth }: FoldHeading, isOpen: boolean): Markup =>
   html`<tr class="group click" data-group="${key}"><td colspan="${columns}">
     <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span>${waits && html`<span class="gold"> · ${waits}</span>`}</button></td></tr>`
 

@@ -26,26 +26,26 @@ const valueOf = (box: HTMLInputElement): Value => (box.type === 'checkbox' ? box
 
 /** Fills these controls, except for those that somebody has changed since they were last filled. */
 export function fill(form: string, values: Record<string, Value>, whenFilled?: () => void): void {
-  for (const [name, value] of Object.entries(values)) fillAsOne(form, { [name]: value }, whenFilled)
+  for (const [name, value] of Object.entries(values)) fillTogether(form, { [name]: value }, whenFilled)
 }
 
 /**
  * Fills all of these controls or none, because together they say one thing. While one of them has the focus, somebody is about to type there, so
  * filling waits until they leave it.
  */
-export function fillAsOne(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
+export function fillTogether(form: string, values: Record<string, Value>, whenFilled = () => {}): void {
   const boxes = Object.entries(values).map(([name, value]) => {
     const place = `${form} ${name}`
     return { box: control(form, name), value, place, before: lastValues.get(place) }
   })
-  const filled = boxes.filter(({ before }) => before !== undefined)
-  if (filled.some(({ box, before }) => valueOf(box) !== before)) return
-  const inUse = filled.find(({ box }) => box === document.activeElement)?.box
+  const filledBefore = boxes.filter(({ before }) => before !== undefined)
+  if (filledBefore.some(({ box, before }) => valueOf(box) !== before)) return
+  const inUse = filledBefore.find(({ box }) => box === document.activeElement)?.box
   if (inUse && boxes.some(({ box, value }) => valueOf(box) !== value)) {
     // If the form was filled again or saved before the person leaves the box, these values are outdated.
     inUse.onblur = () => {
       inUse.onblur = null
-      if (boxes.every(({ place, before }) => lastValues.get(place) === before)) fillAsOne(form, values, whenFilled)
+      if (boxes.every(({ place, before }) => lastValues.get(place) === before)) fillTogether(form, values, whenFilled)
     }
     return
   }
@@ -101,13 +101,13 @@ interface FormSave<Name extends keyof Tables> {
   /** Given if there is a row: the columns whose value there differs from what the form was filled with. Null when nobody knows what is there. */
   known?: Partial<Insert<Name>> | null
   /** Whether these values need no row. If there is a row, it is deleted. */
-  isBare?: (typed: Record<string, Value>) => boolean
+  needsNoRow?: (typed: Record<string, Value>) => boolean
 }
 
 /** Saves what was changed on a form, with its button `<form>Save` disabled meanwhile. Answers why that failed, or null. */
 export async function saveForm<Name extends keyof Tables>(
   form: string,
-  { table, key, typed, columnsOf, known, isBare }: FormSave<Name>,
+  { table, key, typed, columnsOf, known, needsNoRow }: FormSave<Name>,
 ): Promise<string | null> {
   const filled = Object.fromEntries(
     Object.entries(filledWith(form, Object.keys(typed))).map(([name, value]) => [
@@ -117,8 +117,8 @@ export async function saveForm<Name extends keyof Tables>(
   )
   const row = {
     key,
-    now: isBare?.(typed) ? null : columnsOf(typed),
-    known: known === null ? {} : !known && isBare?.(filled) ? null : { ...columnsOf(filled), ...known },
+    now: needsNoRow?.(typed) ? null : columnsOf(typed),
+    known: known === null ? {} : !known && needsNoRow?.(filled) ? null : { ...columnsOf(filled), ...known },
     rest: {},
   }
   const answer = await withButtonOff(`${form}Save`, null, () =>

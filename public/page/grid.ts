@@ -2,7 +2,7 @@
 import { rnKeepInView } from '../session/index.ts'
 import { afterPress } from './press.ts'
 
-interface Options {
+interface GridOptions {
   /** Selects the boxes that the keys move between. In a box outside of a table, Enter and arrows do nothing. */
   boxes?: string
   /** Rows have several figures: Left and Right move along them, and after a run of Tabs, Enter goes to the box below the one where the run began. */
@@ -26,7 +26,7 @@ function goTo(box: HTMLInputElement): void {
 /** Lets people move by keys between the boxes in `body`, which has to stay the same element when its rows are redrawn. */
 export function wireGridKeys(
   body: HTMLElement,
-  { boxes = 'input', across, isOneTable, atEnd, onDone }: Options = {},
+  { boxes = 'input', across, isOneTable, atEnd, onDone }: GridOptions = {},
 ): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
@@ -59,8 +59,8 @@ export function wireGridKeys(
     const row = box.closest('tr')!
     const next = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
     if (next) return goTo(next)
-    const begun = isOneTable && boxesOf(row)[place]
-    if (begun && begun !== box) return goTo(begun)
+    const boxInColumn = isOneTable && boxesOf(row)[place]
+    if (boxInColumn && boxInColumn !== box) return goTo(boxInColumn)
     // Above the first row there is nothing, and the box stays in use.
     if (step < 0) return
     // After the last row, the box loses the focus, so that what was typed counts. Boxes with the page's own keypad leave it at that, and the keypad
@@ -83,15 +83,15 @@ export function wireGridKeys(
       if (anchor?.row !== row) anchor = { row, place }
       return
     }
-    const down = ({ Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
-    const along = across && isFigure(box) ? { ArrowLeft: -1, ArrowRight: 1 }[key] : undefined
-    if (!down && !along) return
+    const rowStep = ({ Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 } as const)[key]
+    const columnStep = across && isFigure(box) ? { ArrowLeft: -1, ArrowRight: 1 }[key] : undefined
+    if (!rowStep && !columnStep) return
     // Otherwise the browser would change the figure in a number box when an arrow is pressed.
     event.preventDefault()
     const column = across && key === 'Enter' && anchor?.row === row ? anchor.place : place
     anchor = null
-    if (down) return goDown(box, column, down)
-    const next = all[place + along!]
+    if (rowStep) return goDown(box, column, rowStep)
+    const next = all[place + columnStep!]
     if (next && isFigure(next) && !next.disabled) goTo(next)
   }
 

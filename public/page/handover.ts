@@ -2,27 +2,27 @@
 import { rnTrueNow, type Row, type Signature } from '../data/index.ts'
 import { rnBookedWeek, rnToday } from '../session/index.ts'
 
-type Handed = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
+type EarlierHandover = Pick<Row<'rn_invoices'>, 'delivered_at' | 'delivered_by'>
 type Handover = NonNullable<Signature['submit']>
 
 /** Handovers that were sent and had no answer, by the id of the signature or of the document. Pressing again sends the same one. */
-const unheard = new Map<string, Handover>()
+const unansweredHandovers = new Map<string, Handover>()
 
 /** Sends the handover with its time and its day. A document that was handed over before keeps its time. */
 export async function handOver<A extends { status: number }>(
-  signature: string,
-  { delivered_at, delivered_by }: Handed,
+  id: string,
+  { delivered_at, delivered_by }: EarlierHandover,
   by: string,
   send: (handover: Handover) => PromiseLike<A>,
 ): Promise<A> {
-  const handover = unheard.get(signature) ?? {
+  const handover = unansweredHandovers.get(id) ?? {
     delivered_at: delivered_at ?? new Date(rnTrueNow()).toISOString(),
     delivered_by: delivered_by ?? by,
     doc_date: rnToday(),
     week_ending: rnBookedWeek(),
   }
-  unheard.set(signature, handover)
+  unansweredHandovers.set(id, handover)
   const answer = await send(handover)
-  if (answer.status) unheard.delete(signature)
+  if (answer.status) unansweredHandovers.delete(id)
   return answer
 }

@@ -3,7 +3,7 @@ export { trackDrag, uncoveredWindow, type Point } from './drag.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
 export {
-  isForReps,
+  mayUseRepPage,
   sentToStorePage,
   isOfStore,
   isOthersTerritory,
@@ -33,16 +33,24 @@ export {
   withViewLocked,
   type Tone,
 } from './controls.ts'
-export { DELIVERY, isPoUnsure, missingMark, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
+export {
+  DELIVERY,
+  isPoUnsure,
+  manyMachinesWarning,
+  missingMark,
+  printDocument,
+  signedBy,
+  writePo,
+} from './documents.ts'
 export { acceptFiles, foldersOf } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
-export { holdFocus, isFocusLost, refocus } from './focus.ts'
-export { foldHead, wireFolds, type Fold } from './folds.ts'
+export { isFocusLost, refocus, rememberFocus } from './focus.ts'
+export { foldHead, wireFolds, type FoldHeading } from './folds.ts'
 export {
   changedNames,
   fill,
-  fillAsOne,
   filledWith,
+  fillTogether,
   forgetTyped,
   labelOf,
   noteSaved,
@@ -56,17 +64,17 @@ export { wireGridKeys } from './grid.ts'
 export { handOver } from './handover.ts'
 export { guardUnsavedWork } from './leave.ts'
 export { readLetterhead, type Distributor } from './letterhead.ts'
-export { askKept, askKeptOn, beforeWords, paidWith, type Taken } from './kept.ts'
+export { askKept, askKeptOn, payFromWaiting, takenBeforeWords, type TakenPayment } from './kept.ts'
 export { linkAway } from './links.ts'
 export { moreMenu } from './more.ts'
 export { changePassword, passwordProblem } from './own-login.ts'
 export { padding } from './padding.ts'
 export { afterPress } from './press.ts'
-export { early, newest, type Load } from './reading.ts'
+export { early, newest, type NewestRead } from './reading.ts'
 export { allowOk, askRemoval, onlyCancel, type Removal } from './remove.ts'
 export { longList, type LongList } from './rows.ts'
-export { allowSave, mayFill, whenRead } from './settings-form.ts'
-export { mayGoUnpriced, signBox, type SignBox } from './sign.ts'
+export { mayFill, readAgainLater, unlockForm } from './settings-form.ts'
+export { maySignUnpriced, signBox, type SignBox } from './sign.ts'
 export { noAccess, startLater, startPage, type PageStart } from './start.ts'
 export { readStockOrders, type StockOrder } from './stock-orders.ts'
 export { turnDown, type TurnDown } from './turn-down.ts'
@@ -75,6 +83,6 @@ export { planAhead } from './plan-ahead.ts'
 export { unanswered, whyNot } from './unanswered.ts'
 export { views, waitBriefly, type Views } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
-export { wheelCounts } from './wheel.ts'
+export { wireWheel } from './wheel.ts'
 export { whoMay } from './who.ts'
 export { confirmChange, deleteRefusal, insertRefusal, refusal, whyFailed } from './write-outcome.ts'

@@ -5,14 +5,14 @@ import { rnConfirm, withAnd } from '../theme/index.ts'
 import { client } from './client.ts'
 import type { Tone } from './controls.ts'
 
-export type Taken = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
+export type TakenPayment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
-const inFull = ({ amount, method, reference }: Taken): string =>
+const paymentWords = ({ amount, method, reference }: TakenPayment): string =>
   `${money(amount)} (${[spokenWay(method), reference].filter(Boolean).join(' ')})`
 
 /** The payments that an invoice gets once it is signed: whole ones, the oldest first, until nothing is due. A `due` below 0 is a credit. */
-export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due: number } {
-  const brought: Taken[] = []
+export function payFromWaiting(due: number, waiting: TakenPayment[]): { brought: TakenPayment[]; due: number } {
+  const brought: TakenPayment[] = []
   for (const payment of waiting) {
     if (due <= 0) break
     brought.push(payment)
@@ -25,25 +25,25 @@ export function paidWith(due: number, waiting: Taken[]): { brought: Taken[]; due
  * The words that follow the invoice's total when a store signs: the money that was taken before. `over`: the invoices that this money exceeds, each
  * with its credit.
  */
-export const beforeWords = (payments: Taken[], over: [invoice: string, credit: number][] = []): string =>
+export const takenBeforeWords = (payments: TakenPayment[], over: [invoice: string, credit: number][] = []): string =>
   payments.length
-    ? ` Taken before: ${payments.map(inFull).join(', ')}.${over
+    ? ` Taken before: ${payments.map(paymentWords).join(', ')}.${over
         .map(([invoice, credit]) => ` ${money(credit)} of it stays as a credit on ${invoice}.`)
         .join('')}`
     : ''
 
-type Said = [words: string, tone: Tone]
+type Message = [words: string, tone: Tone]
 
 /** Asks whether the money that was taken on these void documents was kept. Answers a message that says what becomes of it. */
-export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said> {
+export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Message> {
   const sum = money(totOf(waiting, 'amount'))
   const papers = [...new Set(waiting.map(({ document_no }) => document_no!))]
-  const isGone = await rnConfirm(
-    `Was the ${sum} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(inFull).join(', ')}.\n\n` +
+  const wasNotKept = await rnConfirm(
+    `Was the ${sum} kept?\n\nTaken on ${withAnd(papers)}, now void: ${waiting.map(paymentWords).join(', ')}.\n\n` +
       "If you still have it, it counts for this store's next invoice. If you gave it back, or never got it, it comes off the check-in.",
     { ok: 'Not kept', cancel: 'Kept', danger: true },
   )
-  if (!isGone) return [`${sum} counts for this store's next invoice.`, 'ok']
+  if (!wasNotKept) return [`${sum} counts for this store's next invoice.`, 'ok']
   const { data, error } = await client.rpc('rn_money_back', { p_ids: waiting.map(({ id }) => id) })
   // Read again for the device's copy, which would otherwise still count this money when there is no signal.
   await rnWaitingMoney(client, waiting[0]!.account_id)
@@ -56,7 +56,7 @@ export async function askKept(waiting: Row<'rn_waiting_money'>[]): Promise<Said>
  * Asks whether the money was kept that had been taken on documents which were just voided. If the payments can't be read now, the check-in page will
  * ask. Answers a message; an empty one if there was nothing to ask.
  */
-export async function askKeptOn(account: string, documents: string[]): Promise<Said> {
+export async function askKeptOn(account: string, documents: string[]): Promise<Message> {
   const { data } = await rnWaitingMoney(client, account)
   const waiting = data?.filter(({ invoice_id }) => documents.includes(invoice_id!)) ?? []
   if (!waiting.length) return ['', 'ok']

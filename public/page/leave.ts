@@ -1,11 +1,12 @@
 // Asks before somebody leaves a page with unsaved work, whether by a link, by Back or by closing it.
 import { linkAway } from './links.ts'
 
-interface Guarded {
+interface LeaveGuard {
   /** Whether leaving just now would lose something. */
   isDirty: () => boolean
   /** Asks in the page's own words, and answers whether the person leaves. Without it the browser asks, in its words. */
   ask?: () => Promise<boolean>
+  /** Leaves the page for the link's address, once the person has agreed. */
   go?: (link: HTMLAnchorElement) => void
 }
 
@@ -15,16 +16,20 @@ let isLeaving = false
 const dirtyChecks: (() => boolean)[] = []
 export const hasUnsavedWork = (): boolean => dirtyChecks.some(isDirty => isDirty())
 
-export function guardUnsavedWork({ isDirty: isAtWork, ask, go = link => location.assign(link.href) }: Guarded): void {
+export function guardUnsavedWork({
+  isDirty: isPageDirty,
+  ask,
+  go = link => location.assign(link.href),
+}: LeaveGuard): void {
   // The card that refuses access (`noAccess`) has replaced the page's forms, so nothing is left to lose.
-  const isDirty = () => !document.getElementById('noAccess') && isAtWork()
+  const isDirty = () => !document.getElementById('noAccess') && isPageDirty()
   dirtyChecks.push(isDirty)
   // Links to a mail program or a phone number leave the page open, but the browser would warn all the same.
-  let staysHere = false
+  let keepsPageOpen = false
   window.navigation?.addEventListener('navigate', ({ destination }) => {
-    staysHere = !/^https?:/.test(destination.url)
+    keepsPageOpen = !/^https?:/.test(destination.url)
     setTimeout(() => {
-      staysHere = false
+      keepsPageOpen = false
     })
   })
 
@@ -45,7 +50,7 @@ export function guardUnsavedWork({ isDirty: isAtWork, ask, go = link => location
     true,
   )
   addEventListener('beforeunload', event => {
-    if (!isLeaving && !staysHere && isDirty()) event.preventDefault()
+    if (!isLeaving && !keepsPageOpen && isDirty()) event.preventDefault()
   })
   // Back may show this page again as it was left, with `isLeaving` still set.
   addEventListener('pageshow', () => {

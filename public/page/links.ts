@@ -3,7 +3,7 @@
 /** The link that a plain click follows to another page of this application; null for every other click. */
 export function linkAway(event: MouseEvent): HTMLAnchorElement | null {
   const link = (event.target as Element).closest('a')
-  const isPlain =
+  const isPlainClick =
     !event.defaultPrevented &&
     event.button === 0 &&
     !event.ctrlKey &&
@@ -11,11 +11,11 @@ export function linkAway(event: MouseEvent): HTMLAnchorElement | null {
     !event.shiftKey &&
     !event.altKey
   const address = link?.getAttribute('href') ?? ''
-  const leads =
-    isPlain &&
+  const leadsAway =
+    isPlainClick &&
     !!address &&
     !/^(#|javascript:|tel:|mailto:)/i.test(address) &&
     !link!.target &&
     !link!.hasAttribute('download')
-  return leads && link!.origin === location.origin ? link : null
+  return leadsAway && link!.origin === location.origin ? link : null
 }

@@ -2,6 +2,7 @@
 import { $, device } from '../theme/index.ts'
 import { boxOf } from './controls.ts'
 
+/** The slider's stops. The quantities that Suggest proposes are multiplied by `times`. */
 const stops = [
   { name: 'Lean', times: 0.75 },
   { name: 'Normal', times: 1 },
@@ -9,15 +10,16 @@ const stops = [
   { name: 'Heavy', times: 1.5 },
   { name: 'Loaded', times: 2 },
 ]
-const normal = 1
+const normalStop = 1
 
 /** `slider` is the slider's id, and `<slider>Name` that of the words beside it. The device keeps the choice under `key`. */
 export function padding(slider: string, key: string) {
-  const kept = parseInt(device.read(key) ?? '', 10)
+  const storedStop = parseInt(device.read(key) ?? '', 10)
   /** Which of `stops` is chosen, by its number. */
-  let PCT_I = stops[kept] ? kept : normal
+  let PCT_I = stops[storedStop] ? storedStop : normalStop
 
-  const pctNow = () => stops[PCT_I] ?? stops[normal]!
+  /** The chosen stop. */
+  const pctNow = () => stops[PCT_I] ?? stops[normalStop]!
 
   /** For instance "×0.75" or "×1.0". */
   const timesNow = (): string => `×${pctNow().times.toFixed(2).replace(/0$/, '')}`

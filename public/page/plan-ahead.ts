@@ -6,8 +6,8 @@ import { client } from './client.ts'
 /** Plans once a day on each device. If that fails, the next page that needs the plan tries again. */
 export async function planAhead(territory: string): Promise<void> {
   const today = rnToday()
-  const mark = `${today} ${territory}`
-  if (device.read('rn.planned') === mark) return
+  const plannedMark = `${today} ${territory}`
+  if (device.read('rn.planned') === plannedMark) return
   const { error } = await client.rpc('rn_plan_ahead', { p_territory: territory, p_today: today })
-  if (!error) device.write('rn.planned', mark)
+  if (!error) device.write('rn.planned', plannedMark)
 }

@@ -14,7 +14,7 @@ export function afterPress(row: Element, act: () => void): void {
 /**
  * Runs what has waited, except in the row that was pressed. There the press is handled first, and the rest runs after it, if the row is still there.
  */
-function settle(pressed: Node | null): void {
+function runWaiting(pressed: Node | null): void {
   const ready = waiting.filter(({ row }) => !row.contains(pressed))
   waiting = waiting.filter(one => !ready.includes(one))
   for (const { row, act } of ready) if (row.isConnected) act()
@@ -35,8 +35,8 @@ for (const end of ['pointerup', 'mouseup', 'pointercancel'] as const)
     end,
     () => {
       isPressing = false
-      setTimeout(settle, 0, null)
+      setTimeout(runWaiting, 0, null)
     },
     true,
   )
-addEventListener('click', ({ target }) => settle(target as Node), true)
+addEventListener('click', ({ target }) => runWaiting(target as Node), true)

@@ -1,7 +1,7 @@
 // Reads that may be asked for again at any time, also while one is under way.
 import { whenIdle } from '../theme/index.ts'
 
-export interface Load<Given extends unknown[]> {
+export interface NewestRead<Given extends unknown[]> {
   (...given: Given): Promise<void>
   /** Reads again when the signal is back, for a caller that can't tell whether what was read still holds. */
   later: (...given: Given) => void
@@ -16,25 +16,25 @@ export interface Load<Given extends unknown[]> {
 export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>,
   draw: (read: Read, ...given: Given) => unknown,
-): Load<Given> {
-  let latest = 0
-  let last = Promise.resolve()
+): NewestRead<Given> {
+  let readsBegun = 0
+  let lastRead = Promise.resolve()
   let toRepeat: Given | null = null
   let timesOutdated = 0
   let timesOnline = 0
 
-  async function go(mine: number, given: Given): Promise<void> {
-    const [before, since] = [timesOutdated, timesOnline]
+  async function go(number: number, given: Given): Promise<void> {
+    const [outdatedBefore, onlineBefore] = [timesOutdated, timesOnline]
     const answer = await read(...given)
-    if (mine !== latest) return last
-    if (before !== timesOutdated) return go(mine, given)
+    if (number !== readsBegun) return lastRead
+    if (outdatedBefore !== timesOutdated) return go(number, given)
     toRepeat = (await draw(answer, ...given)) === false ? given : null
     // The signal came back while this read was failing. Nothing reports that a second time, so it is read again now.
-    if (toRepeat && since !== timesOnline && mine === latest) return go(mine, given)
+    if (toRepeat && onlineBefore !== timesOnline && number === readsBegun) return go(number, given)
   }
   const load = (...given: Given) => {
     toRepeat = null
-    return (last = go(++latest, given))
+    return (lastRead = go(++readsBegun, given))
   }
 
   window.addEventListener('rn-data-again', () => {
@@ -51,7 +51,7 @@ export function newest<Given extends unknown[], Read>(
   })
 }
 
-interface Early<Given extends unknown[], Read> {
+interface EarlyRead<Given extends unknown[], Read> {
   (...given: Given): Promise<Read>
   begin: (...given: Given) => void
   /** The answer that is on its way, for another read that depends on it. */
@@ -65,7 +65,7 @@ interface Early<Given extends unknown[], Read> {
  */
 export function early<Given extends (string | null)[], Read>(
   read: (...given: Given) => Promise<Read>,
-): Early<Given, Read> {
+): EarlyRead<Given, Read> {
   let begun: { what: string; answer: Promise<Read> } | null = null
   const ask = (...given: Given) => {
     const was = begun

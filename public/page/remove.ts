@@ -18,14 +18,14 @@ export interface Removal {
   anyCase?: boolean
 }
 
-const ok = () => $<HTMLButtonElement>('removeOk')
-const cancel = () => $('removeCancel')
+const okButton = () => $<HTMLButtonElement>('removeOk')
+const cancelButton = () => $('removeCancel')
 
 /** Enables the button that deletes, or disables it until something is typed or chosen. */
-export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
+export const allowOk = (allowed: boolean): void => void (okButton().disabled = !allowed)
 
 /** Hides the button that deletes. Call it when the deletion is refused, and the person can only cancel. */
-export const onlyCancel = (): void => void (ok().hidden = true)
+export const onlyCancel = (): void => void (okButton().hidden = true)
 
 /** Opens the dialog. Each opening sets its buttons anew. */
 export function askRemoval({ title, body, act, work, run, word, anyCase }: Removal): void {
@@ -38,12 +38,12 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
       <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`
     }`,
   )
-  cancel().onclick = () => closeModal('mRemove')
-  $('removeBody').inert = ok().hidden = false
-  ok().textContent = act
-  ok().onclick = async () => {
+  cancelButton().onclick = () => closeModal('mRemove')
+  $('removeBody').inert = okButton().hidden = false
+  okButton().textContent = act
+  okButton().onclick = async () => {
     if (work) {
-      ok().textContent = 'Deleting…'
+      okButton().textContent = 'Deleting…'
       $('removeBody').inert = true
       await withDialogOff('mRemove', work)
     }
@@ -54,7 +54,7 @@ export function askRemoval({ title, body, act, work, run, word, anyCase }: Remov
   }
   allowOk(!word)
   // The dialog may close without a question: the word typed to confirm is no unsaved work.
-  openModal('mRemove', cancel(), () => true)
+  openModal('mRemove', cancelButton(), () => true)
   if (!word) return
   const box = $<HTMLInputElement>('removeWord')
   const typed = () => (anyCase ? box.value.trim().toUpperCase() : box.value.trim())

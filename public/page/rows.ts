@@ -28,7 +28,7 @@ export function longList<T extends { id: string }>(
   scroller = () => document.scrollingElement!,
 ): LongList<T> {
   let list: T[] = []
-  let rowOf: (row: T) => Markup
+  let markupOf: (row: T) => Markup
   let heights: (number | undefined)[] = []
   let averageHeight = 44
   /** Which rows are in the page, by their numbers: from `first` up to the one before `last`. */
@@ -60,48 +60,48 @@ export function longList<T extends { id: string }>(
   /** Where the list begins, seen from the top of the window. */
   const listTop = () => gap(0).getBoundingClientRect().top
 
-  function drawn(from: number, to: number): DocumentFragment {
+  function drawnRows(from: number, to: number): DocumentFragment {
     const host = document.createElement('template')
-    draw(host, html`${list.slice(from, to).map(rowOf)}`)
+    draw(host, html`${list.slice(from, to).map(markupOf)}`)
     return host.content
   }
 
-  function showRows(found: T[], markup: typeof rowOf): void {
+  function showRows(found: T[], markup: typeof markupOf): void {
     list = [...found]
-    rowOf = markup
+    markupOf = markup
     heights = []
     first = last = 0
     rows().replaceChildren()
-    fill()
+    drawNearRows()
   }
 
   /** Draws what comes near the window and lets go of what has left it. */
-  function fill(): void {
+  function drawNearRows(): void {
     // The card that refuses access (`noAccess`) has replaced the table.
     if (!document.getElementById(table)) return
     // While the list is hidden its rows have no height, so nothing tells which ones are near.
     if (!gap(0).getClientRects().length) return sizeGaps()
     const y = -listTop()
-    const near = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
-    const [from, to] = near(spare)
+    const rowsNear = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
+    const [from, to] = rowsNear(spare)
     if (from >= first && to <= last) return
-    const [nextFirst, nextLast] = near(reach)
-    const [top, bottom] = near(0)
+    const [nextFirst, nextLast] = rowsNear(reach)
+    const [top, bottom] = rowsNear(0)
     const restorePlace = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
     if (nextFirst < last && nextLast > first) {
       for (; first < nextFirst; first++) rows().firstElementChild!.remove()
       for (; last > nextLast; last--) rows().lastElementChild!.remove()
-      rows().prepend(drawn(nextFirst, first))
-      rows().append(drawn(last, nextLast))
+      rows().prepend(drawnRows(nextFirst, first))
+      rows().append(drawnRows(last, nextLast))
     } else {
-      rows().replaceChildren(drawn(nextFirst, nextLast))
+      rows().replaceChildren(drawnRows(nextFirst, nextLast))
     }
     first = nextFirst
     last = nextLast
     measure()
     restorePlace()
-    // If the new rows are lower than expected, they may not fill the window, so `fill` looks once more.
-    fill()
+    // If the new rows are lower than expected, they may not fill the window, so `drawNearRows` looks once more.
+    drawNearRows()
   }
 
   /** Answers a function that scrolls the row `seen` back to where it was, once the rows above it have turned out higher or lower than expected. */
@@ -115,9 +115,10 @@ export function longList<T extends { id: string }>(
 
   /** Measures the rows that are drawn, and makes the two gaps as high as the rows that they stand for. */
   function measure(): void {
-    const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
-    if (!heights.length && real.length) averageHeight = real.reduce((sum, height) => sum + height) / real.length
-    real.forEach((height, i) => {
+    const drawnHeights = [...rows().rows].map(row => row.getBoundingClientRect().height)
+    if (!heights.length && drawnHeights.length)
+      averageHeight = drawnHeights.reduce((sum, height) => sum + height) / drawnHeights.length
+    drawnHeights.forEach((height, i) => {
       heights[first + i] = height
     })
     sizeGaps()
@@ -136,7 +137,7 @@ export function longList<T extends { id: string }>(
     if (i < 0) return
     const row = rowWith(changed.id)
     if (stays) {
-      row?.replaceWith(drawn(i, i + 1))
+      row?.replaceWith(drawnRows(i, i + 1))
     } else {
       row?.remove()
       list.splice(i, 1)
@@ -155,8 +156,8 @@ export function longList<T extends { id: string }>(
   }
 
   function wireRows(): void {
-    document.addEventListener('scroll', fill, { capture: true, passive: true })
-    addEventListener('resize', fill)
+    document.addEventListener('scroll', drawNearRows, { capture: true, passive: true })
+    addEventListener('resize', drawNearRows)
     let width = 0
     // The table's head is watched, because rows that are drawn don't change its size: only another width does, or the list being shown.
     new ResizeObserver(([head]) => {
@@ -167,7 +168,7 @@ export function longList<T extends { id: string }>(
         first = last = 0
       }
       width = now || width
-      fill()
+      drawNearRows()
     }).observe($<HTMLTableElement>(table).tHead!)
   }
 

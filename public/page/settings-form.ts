@@ -18,23 +18,23 @@ export const mayFill = (form: string, ...readings: ReadResult[]): boolean =>
 
 /**
  * Lets people type in a form once the backend itself has answered all readings: before that, saving its empty boxes would clear the settings.
- * `closed`: why this person may never change them.
+ * `whyClosed`: why this person may never change them.
  */
-export function allowSave(form: string, closed: string | false, ...readings: ReadResult[]): void {
+export function unlockForm(form: string, whyClosed: string | false, ...readings: ReadResult[]): void {
   const fields = fieldsOf(form)
   if (!fields.disabled) return
   const refused = readings.find(({ error }) => error && error.message !== NO_SIGNAL)?.error
   if (readings.every(isLive)) waiting.delete(form)
   else waiting.add(form)
-  fields.disabled = boxOf(`${form}Save`).disabled = waiting.has(form) || !!closed
-  const later = 'No connection — these can be changed when you are back in signal.'
-  if (closed) tell(`${form}Msg`, closed, 'busy')
+  fields.disabled = boxOf(`${form}Save`).disabled = waiting.has(form) || !!whyClosed
+  const waitingWords = 'No connection — these can be changed when you are back in signal.'
+  if (whyClosed) tell(`${form}Msg`, whyClosed, 'busy')
   else if (refused) tell(`${form}Msg`, `Could not read the settings: ${refused.message}`)
-  else tell(`${form}Msg`, waiting.has(form) ? later : '', 'busy')
+  else tell(`${form}Msg`, waiting.has(form) ? waitingWords : '', 'busy')
 }
 
 /** Reads the settings of a form that still waits for them, when the signal is back or some time after a refusal. */
-export function whenRead(form: string, read: () => Promise<unknown>): void {
+export function readAgainLater(form: string, read: () => Promise<unknown>): void {
   addEventListener('rn-data-again', () => {
     if (waiting.has(form)) void read()
   })

@@ -26,7 +26,7 @@ export interface SignBox {
   mayLeave: typeof mayLeave
 }
 
-interface Billed {
+interface PricedPaper {
   kind?: string
   product_kind?: string | null
   lines: { part_no: string; qty: number; unit_price?: number | null }[]
@@ -36,15 +36,15 @@ interface Billed {
  * Asks before somebody signs for parts without a price, which the store would get for nothing. The manufacturer's parts have none, and promotion is
  * meant as a gift: those need no question. `way`: how a price can still be added. `where`: where it is missing.
  */
-export async function mayGoUnpriced(papers: Billed[], way = '', where = ''): Promise<boolean> {
+export async function maySignUnpriced(papers: PricedPaper[], way = '', where = ''): Promise<boolean> {
   const billed = papers.filter(
     ({ kind, product_kind }) => kind === 'product' && (product_kind ?? 'product') === 'product',
   )
-  const free = billed.flatMap(({ lines }) => lines.filter(({ qty, unit_price }) => qty > 0 && !unit_price))
-  if (!free.length) return true
-  const [has, it] = free.length === 1 ? ['has', 'it'] : ['have', 'them']
+  const unpriced = billed.flatMap(({ lines }) => lines.filter(({ qty, unit_price }) => qty > 0 && !unit_price))
+  if (!unpriced.length) return true
+  const [has, it] = unpriced.length === 1 ? ['has', 'it'] : ['have', 'them']
   return rnConfirm(
-    `${free.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
+    `${unpriced.map(({ part_no }) => part_no).join(', ')} ${has} no price${where}.\n\nSigned like this, the store gets ${it} for nothing.${way}`,
     {
       ok: 'Sign without a price',
       cancel: 'Back',
@@ -53,7 +53,7 @@ export async function mayGoUnpriced(papers: Billed[], way = '', where = ''): Pro
   )
 }
 
-export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
+export function signBox(root: HTMLElement, unsignedWords = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
   const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))
   const [signerBox, people, message] = [
@@ -64,7 +64,7 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
   let lastOffer = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
 
-  async function offer(store?: Signer[] | string): Promise<void> {
+  async function offerNames(store?: Signer[] | string): Promise<void> {
     const thisOffer = ++lastOffer
     people.hidden = true
     if (!store) return
@@ -74,32 +74,32 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     people.hidden = false
   }
 
-  let isUnheard = false
+  let hadNoAnswer = false
   const mayDiscard = async () =>
     !pad.isInked() ||
     rnConfirm(
-      `Discard this signature?\n\n${isUnheard ? 'No answer came, so it may not have been saved. ' : ''}It would have to be drawn again.`,
+      `Discard this signature?\n\n${hadNoAnswer ? 'No answer came, so it may not have been saved. ' : ''}It would have to be drawn again.`,
     )
 
   return {
     mayDiscard,
     refuse(words, status) {
-      isUnheard ||= !status
+      hadNoAnswer ||= !status
       tell(message, status ? words : `${words}. Leave this open and press again when the signal is back.`)
     },
     begin(name, store) {
-      isUnheard = false
+      hadNoAnswer = false
       pad.wipe()
       signerBox.value = name ?? ''
       tell(message, '')
-      void offer(store)
+      void offerNames(store)
     },
     signer: () => signerBox.value.trim() || null,
     ink(how) {
       tell(message, '')
       if (how === 'pad') {
         if (pad.isInked()) return { signature: pad.image() }
-        tell(message, unsigned)
+        tell(message, unsignedWords)
         return null
       }
       if (signerBox.value.trim()) return { signed_on_paper: true }

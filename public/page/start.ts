@@ -18,7 +18,7 @@ import { refocus } from './focus.ts'
 import { isAnyTyped } from './forms.ts'
 import { guardUnsavedWork, hasUnsavedWork } from './leave.ts'
 import { wireOwnLogin } from './own-login.ts'
-import { followViews } from './titles.ts'
+import { titleByView } from './titles.ts'
 
 export interface PageStart {
   /** What the sign-in card calls the page; the home page's own card names none. */
@@ -33,20 +33,20 @@ export interface PageStart {
 
 /** Starts the page. Answers a function that starts it again, for the person who is signed in at that time. */
 export function startPage({ name, page, open, isBarred }: PageStart): () => Promise<void> {
-  const card = rnSessionGuard(client, () => !!page.ME)
+  const loginCard = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
-    const login = async () => (await client.auth.getSession()).data.session
-    const session = await login()
+    const readSession = async () => (await client.auth.getSession()).data.session
+    const session = await readSession()
     const { data, error } = session ? await rnProfile(client, session) : {}
     // The server may have ended the session, although by the device's clock it is still valid.
-    if (!session || (error && !(await login()))) {
+    if (!session || (error && !(await readSession()))) {
       emptyHeader()
-      card.showLogin()
+      loginCard.showLogin()
       return
     }
     page.ME = data ?? { id: session.user.id }
-    card.hideLogin()
+    loginCard.hideLogin()
     document.querySelector('header')!.classList.remove('out')
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
     if (error) return startLater('who you are', error.message)
@@ -74,9 +74,9 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
     tell('loginMsg', '')
     // If the same person signs in again, they go on where they were. But if the card `noAccess` has refused them, there is nothing to go on with, and
     // they may have access now: so the page starts again.
-    const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
+    const idBefore = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await withButtonOff('signin', null, () =>
-      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, card.hideLogin, () => void boot()),
+      rnSignIn(client, typedIn('email'), boxOf('pass').value, idBefore, loginCard.hideLogin, () => void boot()),
     )
     if (problem) tell('loginMsg', problem.message)
   }
@@ -90,7 +90,7 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
     })
   $('signout').addEventListener('click', () => void rnSignOut(client))
   wireOwnLogin()
-  followViews()
+  titleByView()
   guardUnsavedWork({ isDirty: isAnyTyped })
   reloadWhenOutdated()
   void boot()
@@ -100,17 +100,17 @@ export function startPage({ name, page, open, isBarred }: PageStart): () => Prom
 /** Reloads a page that has become outdated, unless it holds unsaved work. */
 function reloadWhenOutdated(): void {
   const day = rnToday()
-  const renew = () => {
+  const reloadIfIdle = () => {
     if (!hasUnsavedWork() && !document.querySelector('dialog[open]')) location.reload()
   }
   // Back may show the page as it was left. If this tab has written something since, the page is outdated: it may ask for a signature that was given,
   // for instance.
   addEventListener('pageshow', event => {
-    if (event.persisted && rnWroteSince()) renew()
+    if (event.persisted && rnWroteSince()) reloadIfIdle()
   })
   // A tablet may sleep with the page open and wake on another day. The page is outdated then.
   document.addEventListener('visibilitychange', () => {
-    if (!document.hidden && rnToday() !== day) renew()
+    if (!document.hidden && rnToday() !== day) reloadIfIdle()
   })
 }
 

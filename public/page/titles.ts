@@ -1,31 +1,31 @@
 // The heading of the view that shows becomes the page's title. It also takes the focus, for people who use the keyboard or a screen reader.
 import { afterPaint } from '../theme/index.ts'
 
-export function followViews(): void {
-  const own = document.title
+export function titleByView(): void {
+  const pageTitle = document.title
   const views = [...document.querySelectorAll('.view')]
-  let shown: Element | undefined
+  let shownView: Element | undefined
 
-  function tell(): void {
+  function update(): void {
     const view = views.find(one => one.matches('.on'))
     const heading = view?.querySelector('h1')
     if (!view || !heading) return
     const words = heading.textContent.trim()
     // The first view goes by the page's own title.
-    document.title = view === views[0] || !words ? own : `${words} — Fieldhand`
-    const before = shown
-    shown = view
+    document.title = view === views[0] || !words ? pageTitle : `${words} — Fieldhand`
+    const before = shownView
+    shownView = view
     if (!before || before === view) return
     // After the view is painted: setting the focus makes the browser lay out all of it at once.
     afterPaint(() => {
       const holder = document.activeElement
-      if (shown !== view || (holder && holder !== document.body && holder.checkVisibility())) return
+      if (shownView !== view || (holder && holder !== document.body && holder.checkVisibility())) return
       heading.tabIndex = -1
       heading.focus({ preventScroll: true })
     })
   }
 
-  const watcher = new MutationObserver(tell)
+  const watcher = new MutationObserver(update)
   for (const view of views) {
     watcher.observe(view, { attributeFilter: ['class'] })
     const heading = view.querySelector('h1')

@@ -46,18 +46,18 @@ export async function turnDown(
         })),
       )
       .select('special_order_id, status, requested_at')
-  let made = await request(ids)
+  let answer = await request(ids)
   // An order that is turned down already, by a lost first try or on another device, makes the request fail: then only the others are requested.
-  if (made.error && made.status) {
-    const there = await table()
+  if (answer.error && answer.status) {
+    const existing = await table()
       .select('special_order_id, status, requested_at')
       .in('special_order_id', ids)
       .in('status', ['requested', 'approved'])
-    const known = new Set(there.data?.map(({ special_order_id }) => special_order_id))
-    const rest = ids.filter(id => !known.has(id))
-    if (known.size) made = rest.length ? await request(rest) : there
+    const turnedDown = new Set(existing.data?.map(({ special_order_id }) => special_order_id))
+    const rest = ids.filter(id => !turnedDown.has(id))
+    if (turnedDown.size) answer = rest.length ? await request(rest) : existing
   }
-  const { data, error, status } = made
+  const { data, error, status } = answer
   if (data?.[0]) return data[0]
   if (status) await rnSay('Not turned down', error?.message)
   else await rnSay('No signal', `Turning a special order down is a request, so it needs a signal. ${offline}`)

@@ -19,27 +19,30 @@ function patchCell(cell: Element, next: Element): void {
 
 /** The names of the elements between `host` and a box in it. They tell whether the box has the same place in two drawings. */
 function pathTo(box: Element, host: Element): string {
-  const way = []
-  for (let at: Element | null = box; at && at !== host; at = at.parentElement) way.push(at.tagName)
-  return way.join()
+  const tagNames = []
+  for (let at: Element | null = box; at && at !== host; at = at.parentElement) tagNames.push(at.tagName)
+  return tagNames.join()
 }
 
 /** Replaces everything in `old` but the box and its parents by what is in `next`. */
 function replaceAround(old: Element, next: Element, box: Element, newBox: Element): void {
-  const [inner, place] = [old, next].map((host, i) => [...host.children].find(one => one.contains([box, newBox][i]!))!)
+  const [inner, counterpart] = [old, next].map((host, i) =>
+    [...host.children].find(one => one.contains([box, newBox][i]!))!,
+  )
   for (const side of ['previousSibling', 'nextSibling'] as const) while (inner![side]) inner![side].remove()
   const nodes = [...next.childNodes]
-  const at = nodes.indexOf(place!)
+  const at = nodes.indexOf(counterpart!)
   inner!.before(...nodes.slice(0, at))
   inner!.after(...nodes.slice(at + 1))
   if (inner === box)
     return void assign(box as HTMLElement, { className: newBox.className, title: (newBox as HTMLElement).title })
-  for (const { name, value } of place!.attributes) inner!.setAttribute(name, value)
-  replaceAround(inner!, place!, box, newBox)
+  for (const { name, value } of counterpart!.attributes) inner!.setAttribute(name, value)
+  replaceAround(inner!, counterpart!, box, newBox)
 }
 
 /** Whether two boxes hold the same number: somebody who has typed 8 keeps that when 8.00 is on file. */
-const isSame = (one: string, other: string) => one === other || (!!one && !!other && Number(one) === Number(other))
+const isSameNumber = (one: string, other: string) =>
+  one === other || (!!one && !!other && Number(one) === Number(other))
 
 /**
  * Redraws `host` around the box in use, which `selector` finds in the page and in the new markup. The box and its parents stay the same elements: a
@@ -50,7 +53,8 @@ export function drawAround(host: HTMLElement, markup: Markup, selector: string):
   const next = document.createElement('div')
   draw(next, markup)
   const [box, newBox] = [host, next].map(one => one.querySelector<HTMLInputElement>(selector))
-  if (!box || !newBox || !isSame(box.value, newBox.value) || pathTo(box, host) !== pathTo(newBox, next)) return false
+  if (!box || !newBox || !isSameNumber(box.value, newBox.value) || pathTo(box, host) !== pathTo(newBox, next))
+    return false
   replaceAround(host, next, box, newBox)
   return true
 }

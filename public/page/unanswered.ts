@@ -4,8 +4,8 @@ import { tellsOutcome } from '../data/index.ts'
 import { device } from '../theme/index.ts'
 
 /** The ids of the acts that this page has sent, for a device that can't store anything. */
-const here = new Map<string, string>()
-const keyOf = (act: string) => `rn.unheard.${act}`
+const idsOfPage = new Map<string, string>()
+const deviceKey = (act: string) => `rn.unheard.${act}`
 
 /** The message for an act that failed: `failed`, and the reason. If nothing answered, it says that the act may have been done or not. */
 export const whyNot = (
@@ -18,18 +18,19 @@ export const whyNot = (
 
 export const unanswered = {
   /** The id that an act was sent with, as long as it has had no answer; else null. */
-  id: (act: string): string | null => device.read(keyOf(act)) ?? here.get(keyOf(act)) ?? null,
+  id: (act: string): string | null => device.read(deviceKey(act)) ?? idsOfPage.get(deviceKey(act)) ?? null,
   /** The ids of all unanswered acts whose names begin with `begin`. */
   ids: (begin: string): string[] => [
     ...new Set(
-      [...here.keys(), ...device.keys()]
-        .filter(key => key.startsWith(keyOf(begin)))
-        .map(key => device.read(key) ?? here.get(key)!),
+      [...idsOfPage.keys(), ...device.keys()]
+        .filter(key => key.startsWith(deviceKey(begin)))
+        .map(key => device.read(key) ?? idsOfPage.get(key)!),
     ),
   ],
+  /** Forgets the id of an act that has had its answer. */
   answered(act: string): void {
-    here.delete(keyOf(act))
-    device.remove(keyOf(act))
+    idsOfPage.delete(deviceKey(act))
+    device.remove(deviceKey(act))
   },
   /** Sends an act. Its id is noted first, because the page may be closed before the answer comes. */
   async send<A extends { status: number }>(
@@ -37,8 +38,8 @@ export const unanswered = {
     request: (id: string) => PromiseLike<A>,
     id = unanswered.id(act) ?? crypto.randomUUID(),
   ): Promise<A> {
-    here.set(keyOf(act), id)
-    device.write(keyOf(act), id)
+    idsOfPage.set(deviceKey(act), id)
+    device.write(deviceKey(act), id)
     const answer = await request(id)
     if (tellsOutcome(answer)) unanswered.answered(act)
     return answer

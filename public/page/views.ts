@@ -16,23 +16,23 @@ export const waitBriefly = (reads: Promise<unknown>): Promise<unknown> =>
   Promise.race([reads.catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
 export function views<View extends string>(): Views<View> {
-  let wishes = 0
+  let timesAsked = 0
   const showing = () => document.querySelector('.view.on')?.id.slice('v-'.length) as View | undefined
   const staying = () => {
-    const mine = wishes
-    return () => mine === wishes
+    const mine = timesAsked
+    return () => mine === timesAsked
   }
   return {
     showing,
     staying,
     isShowing: view => showing() === view,
     asking() {
-      wishes++
+      timesAsked++
       return staying()
     },
     show(view) {
       if (showing() !== view) {
-        wishes++
+        timesAsked++
         // The message from the previous page is about what was done there. It goes once the person moves on.
         document.querySelector('.msg.arrived')?.remove()
       }

@@ -3,7 +3,8 @@ import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay }
 import { element, html, type Markup } from '../theme/index.ts'
 import { onDateChosen } from './controls.ts'
 
-interface Ways {
+interface WeekSteps {
+  /** Reads a week and shows it. */
   load: (week: string) => Promise<unknown>
   /** The week that an arrow leads to. */
   step: (week: string, by: -1 | 1) => string
@@ -21,19 +22,19 @@ export function addRemark(line: HTMLElement, words: Markup | string, tone: 'gold
 export function weekBox(
   bar: HTMLElement,
   line: HTMLElement,
-  { load, step, mayLeave }: Ways,
+  { load, step, mayLeave }: WeekSteps,
 ): (week: string) => Promise<void> {
   const box = bar.querySelector<HTMLInputElement>('input[type=date]')!
-  const [before, after] = bar.querySelectorAll('button')
+  const [earlierButton, laterButton] = bar.querySelectorAll('button')
   /** The week that was asked for last. It may still be loading. */
-  let asked = ''
+  let askedWeek = ''
 
   async function show(week: string): Promise<void> {
     if (mayLeave && !(await mayLeave(week))) {
-      box.value = asked
+      box.value = askedWeek
       return
     }
-    asked = week
+    askedWeek = week
     box.value = week
     await load(week)
   }
@@ -42,27 +43,27 @@ export function weekBox(
   async function showTyped(): Promise<void> {
     const typed = box.value
     if (!rnIsRealDate(typed)) {
-      box.value = asked
+      box.value = askedWeek
       return
     }
     // A date more than a year ahead has a mistyped year. Its week would show whatever is still open, as if that belonged to the far future.
     if (typed > rnAddDays(rnToday(), 366)) {
-      box.value = asked
+      box.value = askedWeek
       return addRemark(line, `${usDay(typed)} is more than a year ahead — check the year.`)
     }
     const week = rnSnapWeekEnd(typed)
-    if (week === asked && week === typed) return
+    if (week === askedWeek && week === typed) return
     await show(week)
-    if (week === typed || week !== asked || line.querySelector('.remark')) return
+    if (week === typed || week !== askedWeek || line.querySelector('.remark')) return
     addRemark(line, `moved to the ${rnWeekEndName()} — that is when this distributor's week ends.`)
   }
 
   onDateChosen(box.id, () => void showTyped())
-  before!.addEventListener('click', () => void show(step(asked, -1)))
-  after!.addEventListener('click', () => void show(step(asked, 1)))
+  earlierButton!.addEventListener('click', () => void show(step(askedWeek, -1)))
+  laterButton!.addEventListener('click', () => void show(step(askedWeek, 1)))
   // Back may show this page as it was left. The week is read again, because something may have been saved on another page since.
   addEventListener('pageshow', event => {
-    if (event.persisted && asked) void load(asked)
+    if (event.persisted && askedWeek) void load(askedWeek)
   })
   return show
 }

@@ -2,7 +2,7 @@
 import { tidy } from '../session/index.ts'
 import { numberIn } from './controls.ts'
 
-export function wheelCounts(body: HTMLElement): void {
+export function wireWheel(body: HTMLElement): void {
   body.addEventListener(
     'wheel',
     event => {

@@ -24,15 +24,15 @@ export const insertRefusal = (answer: Answer, rows = 1): string | null =>
 
 /**
  * As `refusal`, for a delete. Rows that are gone are no failure, whoever deleted them: without an answer, or when fewer rows came back than expected,
- * `left` reads which are still there.
+ * `readLeft` reads which are still there.
  */
 export async function deleteRefusal(
   answer: Answer,
   rows: number,
-  left: () => PromiseLike<Answer>,
+  readLeft: () => PromiseLike<Answer>,
 ): Promise<string | null> {
   if (tellsOutcome(answer) && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
-  const { data, error, statusText = '' } = await left()
+  const { data, error, statusText = '' } = await readLeft()
   if (!tellsOutcome(answer) && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
   return error ? refusal({ data, error }) : data?.length ? NOT_ALLOWED : null
 }

@@ -42,10 +42,10 @@ function fixColumns({ tHead, offsetWidth }: HTMLTableElement): void {
 
 /** Breaks each document that takes several sheets. Its first sheet says how many there are. */
 export function breakSheets(paper: HTMLElement, room = height): void {
-  const stage = document.createElement('div')
-  stage.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
-  stage.append(paper)
-  document.body.append(stage)
+  const offscreen = document.createElement('div')
+  offscreen.style.cssText = `position: absolute; top: 0; left: -9999px; width: ${width}px`
+  offscreen.append(paper)
+  document.body.append(offscreen)
   for (const sheet of paper.children) {
     const [table] = tablesOf(sheet)
     if (!table) continue
@@ -83,7 +83,7 @@ export function breakSheets(paper: HTMLElement, room = height): void {
     }
     dataset.sheets = `1 of ${count}`
   }
-  stage.remove()
+  offscreen.remove()
 }
 
 /** Breaks the documents that a page shows, as they will be printed. */
@@ -111,9 +111,9 @@ export function breakShown(sheets: Element[]): void {
     const [table] = tablesOf(sheet)
     if (broken.length > 1) table!.tHead!.replaceWith(broken[0]!.tHead!)
     const rows = [...(table?.tBodies[0]!.rows ?? [])]
-    let next = 0
+    let rowsBefore = 0
     for (const part of broken.slice(0, -1))
-      startNewTable(rows[(next += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
+      startNewTable(rows[(rowsBefore += part.tBodies[0]!.rows.length)]!).tHead!.className = 'onPaper'
     breakLike(sheet, paper.children[i]!)
     assign(
       sheet.querySelector<HTMLElement>('.docfields')!.dataset,

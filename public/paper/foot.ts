@@ -7,7 +7,7 @@ import { figure, rnpMoney, rnpPayWord } from './words.ts'
 const row = (label: string, amount: number) =>
   html`<tr><td class="lbl">${label}:</td><td class="num">${rnpMoney(amount)}</td></tr>`
 
-const totals = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
+const totalLabels = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
 
 export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: SheetKind): Markup | false {
   // A machine that comes back is not billed.
@@ -18,9 +18,9 @@ export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPric
   }</tbody></table>`
 }
 
-function billTotals(inv: PaperDocument, net: number, name: keyof typeof totals): Markup {
+function billTotals(inv: PaperDocument, net: number, name: keyof typeof totalLabels): Markup {
   const tax = figure(inv.tax_amount)
-  const [before, after] = totals[name]
+  const [before, after] = totalLabels[name]
   return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`
 }
 

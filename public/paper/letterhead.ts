@@ -22,6 +22,7 @@ export interface Letterhead {
   signatory_title?: Text
 }
 
+/** Marks words that stand on the paper in place of something that is missing. */
 export const gap = (words: string): Markup => html`<span class="gap">${words}</span>`
 
 const templateOf = ({ invoice_template: chosen }: Letterhead): string =>

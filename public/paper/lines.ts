@@ -18,7 +18,7 @@ const isGiven = (value: unknown) => value !== null && value !== undefined && val
 function goodsColumns({ isPriced, sign }: SheetKind): Column[] {
   const columns: Column[] = [
     { heading: 'Item Number', cell: partNumber },
-    { heading: '', cell: described },
+    { heading: '', cell: descriptionCell },
     { heading: 'Unit', cell: ({ unit }) => unit || 'EACH' },
     {
       heading: 'Quantity',
@@ -42,10 +42,10 @@ function goodsColumns({ isPriced, sign }: SheetKind): Column[] {
   ]
 }
 
-function described({ description, serials, note }: PaperLine): Markup {
-  const read = (serials ?? []).flatMap(serial => serial?.trim() || [])
+function descriptionCell({ description, serials, note }: PaperLine): Markup {
+  const serialNumbers = (serials ?? []).flatMap(serial => serial?.trim() || [])
   return html`${description}
-    ${read.length > 0 && html`<small>S/N: ${read.join(', ')}</small>`}
+    ${serialNumbers.length > 0 && html`<small>S/N: ${serialNumbers.join(', ')}</small>`}
     ${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
 }
 
@@ -55,7 +55,7 @@ const machineColumns: Column[] = [
   { heading: 'Serial No.', cell: ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—')) },
 ]
 
-const cost: Column = {
+const costColumn: Column = {
   heading: 'Cost',
   isFigure: true,
   cell: ({ amount }) => (isGiven(amount) ? rnpMoney(amount) : gap('no cost')),
@@ -64,7 +64,7 @@ const cost: Column = {
 const loanColumns = ({ isPriced }: SheetKind): Column[] => [
   ...machineColumns,
   { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
-  ...(isPriced ? [cost] : []),
+  ...(isPriced ? [costColumn] : []),
 ]
 
 const conditions: Record<string, string> = {

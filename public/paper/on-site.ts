@@ -32,7 +32,8 @@ const foot = (rows: [label: string, value: unknown][]) =>
     ([label, value]) => html`<tr><td class="lbl">${label}:</td><td class="num">${value}</td></tr>`,
   )}</tbody></table>`
 
-const space = (over: string, under: string) => html`<div>${over}: <span class="rule"></span><div>${under}:</div></div>`
+const blanksToFill = (over: string, under: string) =>
+  html`<div>${over}: <span class="rule"></span><div>${under}:</div></div>`
 
 const storeSheet = (store: OnSite, dist: Letterhead, today: string): Markup =>
   framed(
@@ -66,7 +67,7 @@ const storeSheet = (store: OnSite, dist: Letterhead, today: string): Markup =>
       ['Machines on site', store.machines.length],
       ['Total value of equipment', rnpMoney(store.cost)],
     ])}
-    <div class="sign both">${space('Checked by', 'Name')}${space('Date checked', 'Machines missing or extra')}</div>`,
+    <div class="sign both">${blanksToFill('Checked by', 'Name')}${blanksToFill('Date checked', 'Machines missing or extra')}</div>`,
   )
 
 const summary = (stores: OnSite[], dist: Letterhead, today: string, covering: string): Markup =>

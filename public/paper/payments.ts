@@ -43,15 +43,15 @@ export async function rnPaperPayments<Doc extends Payable>(
       ),
     ),
   ])
-  const ways = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
-  const taken = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
+  const usualWays = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
+  const paymentRows = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
   return papers.map(doc =>
     Object.assign(
       doc,
       paidWith(
         doc,
-        ways.get(doc.account_id ?? ''),
-        taken?.filter(({ invoice_id }) => invoice_id === doc.id),
+        usualWays.get(doc.account_id ?? ''),
+        paymentRows?.filter(({ invoice_id }) => invoice_id === doc.id),
       ),
     ),
   )

@@ -10,12 +10,12 @@ const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 
 /** An iPad prints a dialog empty when the page behind it is scrolled. So its content is copied onto the page itself, where it shows on paper only. */
 function copyOpenDialog(): void {
-  const over = document.querySelector('.rnPrintSheet > dialog.rnSheetHost[open]')
-  if (!over) return
+  const openDialog = document.querySelector('.rnPrintSheet > dialog.rnSheetHost[open]')
+  if (!openDialog) return
   const copy = document.createElement('div')
   copy.className = 'rnSheetHost rnLaidDown'
-  copy.append(...[...over.children].map(part => part.cloneNode(true)))
-  over.after(copy)
+  copy.append(...[...openDialog.children].map(part => part.cloneNode(true)))
+  openDialog.after(copy)
   afterPrint(() => copy.remove())
 }
 
@@ -27,11 +27,11 @@ export function rnPrintPrep(): boolean {
   const { body } = document
   for (const copy of document.querySelectorAll('.rnLaidDown')) copy.remove()
   // A PDF that is being made is on the page as well, but hidden.
-  const all = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
-  breakShown(all)
+  const allSheets = [...document.querySelectorAll(`.${sheetClass()}:not(.html2pdf__overlay *)`)]
+  breakShown(allSheets)
   copyOpenDialog()
   if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
-  const sheets = all.filter(isShown)
+  const sheets = allSheets.filter(isShown)
   if (!sheets.length) return false
   rnPrintDone()
   for (const sheet of sheets) {

@@ -22,18 +22,18 @@ export interface Receipt {
   bill_to_postal_code?: Text
 }
 
-export function receipt(paid: Receipt, dist: Letterhead): Markup {
+export function receipt(payment: Receipt, dist: Letterhead): Markup {
   const { method, reference, notes, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code } =
-    paid
-  const amount = rnpMoney(paid.amount)
+    payment
+  const amount = rnpMoney(payment.amount)
   return framed(
     {
       title: 'PAYMENT RECEIPT',
       fields: [
-        ['Date Received', rnpDate(paid.received_on)],
-        ['Customer No', mono(paid.customer_no, 'not recorded')],
+        ['Date Received', rnpDate(payment.received_on)],
+        ['Customer No', mono(payment.customer_no, 'not recorded')],
         ...(method === 'check' ? [['Check No', mono(reference)] as [string, Markup]] : []),
-        ['Received by', paid.received_by_name],
+        ['Received by', payment.received_by_name],
       ],
       parties: [
         party('Received from', [

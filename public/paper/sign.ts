@@ -6,17 +6,18 @@ import { isEquipment, type SheetKind } from './sheet-kinds.ts'
 import { gap, legalName, type Letterhead } from './letterhead.ts'
 import { rnpDate } from './words.ts'
 
-const rule = html`<span class="rule"></span>`
+const blankLine = html`<span class="rule"></span>`
 
 const ink = (signature: string) => html`<img class="sigimg" src="${signature}" alt="signature">`
-const onFile = ({ signed_on_paper }: PaperDocument) => signed_on_paper && html` <small>(signed copy on file)</small>`
+const signedCopyWords = ({ signed_on_paper }: PaperDocument) =>
+  signed_on_paper && html` <small>(signed copy on file)</small>`
 
 export const signBlock = (inv: PaperDocument, kind: SheetKind, dist: Letterhead): Markup =>
   isEquipment(kind)
     ? bothSides(inv, kind, dist)
     : html`
   <div class="sign">
-    <div>Received by: ${inv.received_by}${inv.signature && ink(inv.signature)}${onFile(inv)}</div>
+    <div>Received by: ${inv.received_by}${inv.signature && ink(inv.signature)}${signedCopyWords(inv)}</div>
     <div>Date: ${inv.delivered_at && new Date(inv.delivered_at).toLocaleString('en-US')}</div>
     <div>Delivered by: ${inv.delivered_by_name}</div>
   </div>`
@@ -27,16 +28,16 @@ function bothSides(inv: PaperDocument, { name }: SheetKind, dist: Letterhead): M
   return html`<div class="sign both">
     <div>
       <b>${legalName(dist)}</b>
-      <div>${isLoan ? 'By' : 'Collected by'}: ${rule}</div>
+      <div>${isLoan ? 'By' : 'Collected by'}: ${blankLine}</div>
       ${isLoan && html`<div>Name: ${dist.signatory_name || gap('[no signatory set]')}</div><div>Title: ${dist.signatory_title}</div>`}
     </div>
     <div>
       <b>${isLoan ? 'Accepted and Agreed' : 'Released by'}:</b>
       <div>${inv.bill_to_name}</div>
-      <div>By: ${inv.signature ? ink(inv.signature) : rule}${onFile(inv)}</div>
+      <div>By: ${inv.signature ? ink(inv.signature) : blankLine}${signedCopyWords(inv)}</div>
       <div>Name: ${inv.signed_name}</div>
       <div>Title: ${inv.signed_title}</div>
-      <div>Date: ${inv.signed_at ? rnpDate(rnToday(inv.signed_at)) : rule}</div>
+      <div>Date: ${inv.signed_at ? rnpDate(rnToday(inv.signed_at)) : blankLine}</div>
     </div>
   </div>`
 }

@@ -24,6 +24,7 @@ export const piecesOf = (wording: HTMLElement): HTMLElement[] =>
     return words
   })
 
+/** The first of the pieces that stay on one sheet with the signatures. */
 export const lastOf = (wording: HTMLElement, pieces: HTMLElement[]): HTMLElement => {
   const { bottom } = wording.getBoundingClientRect()
   return pieces.find(piece => piece.getBoundingClientRect().top > bottom - together) ?? pieces.at(-1)!

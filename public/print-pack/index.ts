@@ -8,16 +8,16 @@ import { sheetsOf, takePack } from './pack.ts'
 let isSignedIn = false
 let returnTo: unknown
 
-const ownPage = /^[a-z-]+\.html(\?[^#]*)?$/i
+const pageAddress = /^[a-z-]+\.html(\?[^#]*)?$/i
 
 function goBack(): void {
   if (history.length > 1) return history.back()
   location.assign(
-    typeof returnTo === 'string' && ownPage.test(returnTo) && !returnTo.includes('//') ? returnTo : 'checkin.html',
+    typeof returnTo === 'string' && pageAddress.test(returnTo) && !returnTo.includes('//') ? returnTo : 'checkin.html',
   )
 }
 
-function sayNothing(why: string, next: string): void {
+function sayWhyEmpty(why: string, next: string): void {
   draw($('what'), html`<span class="gold">${why}</span>`)
   tell('msg', next, 'busy')
 }
@@ -26,19 +26,19 @@ async function open(): Promise<void> {
   const {
     data: { session },
   } = await client.auth.getSession()
-  if (!session) return sayNothing('Not signed in.', 'Open this from the check-in sheet.')
+  if (!session) return sayWhyEmpty('Not signed in.', 'Open this from the check-in sheet.')
   const { data: me } = await rnProfile(client, session)
   isSignedIn = true
   const pack = takePack()
   returnTo = pack.from
   if (!Array.isArray(pack.ids) || !pack.ids.length) {
-    return sayNothing('Nothing to print.', 'On the check-in sheet press Print, then All invoices.')
+    return sayWhyEmpty('Nothing to print.', 'On the check-in sheet press Print, then All invoices.')
   }
   $('what').textContent = pack.label ?? ''
-  await show(pack.ids, me?.distributor_id ?? '')
+  await showAndPrint(pack.ids, me?.distributor_id ?? '')
 }
 
-async function show(ids: string[], distributor: string): Promise<void> {
+async function showAndPrint(ids: string[], distributor: string): Promise<void> {
   const { dist, error } = await readLetterhead(distributor)
   const sheets = await sheetsOf(ids, dist)
   draw($('stack'), html`${sheets}`)

@@ -13,9 +13,9 @@ let serverStale = false
  */
 let hideAt = 0
 /** How often the bar has said what became of sent work. A repaint that began before the latest of these messages leaves it on the screen. */
-let results = 0
-/** What `results` was when a repaint was last asked for. If it has grown by the end of the repaint, the bar stays as it is. */
-let resultsBefore = 0
+let resultCount = 0
+/** What `resultCount` was when a repaint was last asked for. If it has grown by the end of the repaint, the bar stays as it is. */
+let resultCountBefore = 0
 /** `isLooking`: a repaint is reading the held work. `looksAgain`: another repaint was asked for meanwhile, so the held work is read once more. */
 let isLooking = false
 let looksAgain = false
@@ -55,7 +55,7 @@ function paint(remark: Remark | null): void {
 
 /** Shows one remark: unsent work first, because it can be lost; then old data, which somebody may act on; old files last. */
 async function repaint(): Promise<void> {
-  resultsBefore = results
+  resultCountBefore = resultCount
   looksAgain = true
   if (isLooking) return
   isLooking = true
@@ -65,7 +65,7 @@ async function repaint(): Promise<void> {
     held = await window.rnOutbox?.summary()
   } while (looksAgain)
   isLooking = false
-  if (results !== resultsBefore) return
+  if (resultCount !== resultCountBefore) return
   paint(held?.held ? heldRemark(held, !!offline) : (offline ?? (serverStale ? staleRemark : null)))
   // Repainted each minute: the work grows older, and the browser may delete it without telling anybody.
   if (held?.held) repaintAfter(60_000)
@@ -96,7 +96,7 @@ export function startBar(): void {
   window.addEventListener('rn-outbox-sent', event => {
     const remark = sentRemark(event.detail, sent => window.rnSentWords?.(sent) ?? '')
     if (!remark) return
-    results += 1
+    resultCount += 1
     hideAt += 1
     paint(remark)
     if (remark.tone === 'good') repaintAfter(6000)

@@ -1,7 +1,7 @@
 // Works out what the chosen workbook would do to the accounts' people, and does so again after every choice that changes it.
 import { boxOf } from '../page/index.ts'
 import { device, parsed } from '../theme/index.ts'
-import { dealersOf, type Choices } from './dealers/match.ts'
+import { dealersOf, type DealerChoices } from './dealers/match.ts'
 import { gather } from './paid.ts'
 import { planOf, type Kind } from './plan/plan.ts'
 import { changed, page } from './state.ts'
@@ -9,11 +9,11 @@ import { changed, page } from './state.ts'
 const choicesKey = () => `rn.bankMap.${page.TERR}`
 
 export function readChoices(): void {
-  const stored = parsed<Choices>(device.read(choicesKey()))
+  const stored = parsed<DealerChoices>(device.read(choicesKey()))
   page.MAP = stored && typeof stored === 'object' ? stored : {}
 }
 
-export function choose(dealer: string, account: string): void {
+export function chooseAccount(dealer: string, account: string): void {
   page.MAP[dealer] = account
   device.write(choicesKey(), JSON.stringify(page.MAP))
   build()

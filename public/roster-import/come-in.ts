@@ -5,11 +5,11 @@ import { $, draw, html } from '../theme/index.ts'
 import { loadTerritory } from './load.ts'
 import { page } from './state.ts'
 
-const chosen = () => boxOf('territory').value
+const chosenTerritory = () => boxOf('territory').value
 
-function drawWay(): void {
+function drawBreadcrumb(): void {
   const account = rnParam('a')
-  const query = account ? `?a=${account}` : chosen() && `?t=${chosen()}`
+  const query = account ? `?a=${account}` : chosenTerritory() && `?t=${chosenTerritory()}`
   draw($('crumb'), html`<a href="accounts.html${query}">Accounts</a> › People from the bank sheet`)
 }
 
@@ -24,8 +24,8 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const all = Promise.resolve(
     client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
   )
-  const named = all.then(({ data }) => data ?? [])
-  const mine = rnMyTerritories(client, named, role, territory_id)
+  const allTerritories = all.then(({ data }) => data ?? [])
+  const mine = rnMyTerritories(client, allTerritories, role, territory_id)
   const { error } = await all
   if (error) return startLater('the territories', error.message)
   page.TERRS = await mine
@@ -36,17 +36,17 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   )
   boxOf('territory').value = wanted ?? page.TERRS[0]?.id ?? ''
   $('terrField').hidden = page.TERRS.length < 2
-  rnNav('accounts.html', role, chosen(), territory_id)
-  drawWay()
+  rnNav('accounts.html', role, chosenTerritory(), territory_id)
+  drawBreadcrumb()
   if (!page.TERRS.length) return tell('message', 'There is no territory on this login to fill.')
   boxOf('since').value = `${rnToday().slice(0, 4)}-01-01`
   $<HTMLFieldSetElement>('choices').disabled = false
-  await loadTerritory(chosen())
+  await loadTerritory(chosenTerritory())
 }
 
 export function wireTerritory(): void {
   $('territory').addEventListener('change', () => {
-    drawWay()
-    void loadTerritory(chosen())
+    drawBreadcrumb()
+    void loadTerritory(chosenTerritory())
   })
 }

@@ -6,7 +6,7 @@ import { build, readChoices } from './build.ts'
 import { rosterColumns, type Account, type Person } from './plan/plan.ts'
 import { page } from './state.ts'
 
-interface Read {
+interface TerritoryRoster {
   accounts: Account[]
   roster: Person[]
 }
@@ -15,7 +15,7 @@ interface Read {
 const whyUnread = (answer: ReadResult) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
 /** Reads the accounts and their people. Retired accounts are among them: what their people have earned is still paid. */
-export async function readTerritory(territory: string): Promise<Read | { why: string }> {
+export async function readTerritory(territory: string): Promise<TerritoryRoster | { why: string }> {
   rnLoading(true)
   const [accounts, people] = await Promise.all([
     rnFetchAll(
@@ -36,7 +36,7 @@ export async function readTerritory(territory: string): Promise<Read | { why: st
   return { accounts: accounts.data, roster: people.data }
 }
 
-export function useTerritory({ accounts, roster }: Read): void {
+export function useTerritory({ accounts, roster }: TerritoryRoster): void {
   page.ACCTS = accounts
   page.ROSTER = roster
   build()

@@ -5,7 +5,7 @@ import { dateOf, emailOf, nameKey, payoutOf, phoneOf, tidy, zipOf } from './work
 import type { Line, Tab } from './workbook/tabs.ts'
 
 /** What the import would write about a person. */
-export interface Known {
+export interface PersonData {
   name: string
   account_number: string | null
   email: string | null
@@ -17,7 +17,7 @@ export interface Known {
   postal_code: string | null
 }
 
-export interface Paid {
+export interface PaidPerson {
   /** The payout account; of somebody who was paid without one, the name. */
   key: string
   name: string
@@ -27,12 +27,13 @@ export interface Paid {
   /** The day of their latest payment, and its place on the sheet: of two on one day the later row counts. */
   last: string
   lastRow: number
-  data: Known
+  data: PersonData
 }
 
-export interface Gathered {
-  people: Paid[]
+export interface PaidSummary {
+  people: PaidPerson[]
   payments: number
+  /** How many of the people are on a contact tab, too. */
   inContacts: number
   /** Payments with a number that looks like a social security number where the payout account goes. */
   ssns: number
@@ -42,12 +43,13 @@ export interface Gathered {
   returned: string[]
   /** If nobody can tell which payments have come back: the names on payments above zero, and on those below it. Else null. */
   unclear: { above: string[]; below: string[] } | null
+  /** How many payments have no date. */
   undated: number
   /** Dates and amounts that can't be read, each with the person's name. */
   unread: string[]
 }
 
-type Address = Pick<Known, 'address' | 'city' | 'state' | 'postal_code'>
+type Address = Pick<PersonData, 'address' | 'city' | 'state' | 'postal_code'>
 
 const addressOf = ({ street, city, state, zip }: Line): Address => ({
   address: tidy(street) || null,
@@ -61,28 +63,28 @@ const noAddress: Address = { address: null, city: null, state: null, postal_code
 type AccountOf = (line: Line) => string | null
 
 /** Finds the payout account on a line. An account that was typed as a number has lost its leading zeros, but another line may have it whole. */
-function accountsIn(tabs: Tab[]): AccountOf {
-  const written: AccountOf = ({ acct }) => {
+function accountFinder(tabs: Tab[]): AccountOf {
+  const accountOn: AccountOf = ({ acct }) => {
     const payout = payoutOf(acct)
     return payout && 'account' in payout ? payout.account : null
   }
   const withoutZeros = (account: string) => account.replace(/^0+/, '')
-  const whole = new Map<string, string>()
+  const longest = new Map<string, string>()
   for (const line of tabs.flatMap(({ lines }) => lines)) {
-    const account = written(line)
-    if (account && account.length > (whole.get(withoutZeros(account))?.length ?? 0))
-      whole.set(withoutZeros(account), account)
+    const account = accountOn(line)
+    if (account && account.length > (longest.get(withoutZeros(account))?.length ?? 0))
+      longest.set(withoutZeros(account), account)
   }
   return line => {
-    const account = written(line)
-    return account && whole.get(withoutZeros(account))!
+    const account = accountOn(line)
+    return account && longest.get(withoutZeros(account))!
   }
 }
 
-const isSomebody = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(name))
+const isPersonLine = ({ name }: Line) => !/^$|^(grand |sub-?)?total\b/i.test(tidy(name))
 
 const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
-  tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isSomebody))
+  tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(isPersonLine))
 
 /** Whether payouts are amounts above or below zero on the bank's sheet. Some banks write them with a minus. */
 export type Side = 'above' | 'below'
@@ -99,14 +101,14 @@ function sideOf({ amount }: Line): Side | 'unread' | null {
  * On which side of zero the payouts are. Payments on the other side have come back. All tabs are looked at together, because returned payments may be
  * on a tab of their own. Null if some amounts are above zero, but not most: either the bank writes payouts below zero, or most have come back.
  */
-function payoutsIn(lines: Line[]): Side | null {
+function sideOfPayouts(lines: Line[]): Side | null {
   const on = (side: Side) => lines.filter(line => sideOf(line) === side).length
   if (!on('above')) return 'below'
   return on('above') > on('below') ? 'above' : null
 }
 
 /** Finds a person on the contact tabs, by the payout account or else by the name. A name that is there twice finds nobody. */
-function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {
+function contactFinder(tabs: Tab[], accountOf: AccountOf): (acct: string | null, name: string) => Line | undefined {
   const byAccount = new Map<string, Line>()
   const byName = new Map<string, Line | undefined>()
   for (const line of linesOf(tabs, 'contact')) {
@@ -122,8 +124,8 @@ function contactsIn(tabs: Tab[], accountOf: AccountOf): (acct: string | null, na
  * Everybody paid since a day, or ever, in the order in which the sheet first names them. `chosen`: on which side of zero the payouts are, as somebody
  * has said for a sheet that doesn't tell.
  */
-export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): Gathered {
-  const found = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
+export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Side | null = null): PaidSummary {
+  const counts = { payments: 0, inContacts: 0, ssns: 0, undated: 0 }
   const others: string[] = []
   const returned: string[] = []
   const unread: string[] = []
@@ -132,12 +134,12 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
     if (!date && writtenIn(cell)) unread.push(`${tidy(name)}: ${writtenIn(cell)}`)
     return date
   }
-  const accountOf = accountsIn(tabs)
-  const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
+  const accountOf = accountFinder(tabs)
+  const people = new Map<string, Omit<PaidPerson, 'data'> & { home: Address }>()
   const lines = linesOf(tabs, 'payments')
-  const told = payoutsIn(lines)
-  const payouts = told ?? chosen
-  const sides = { above: [] as string[], below: [] as string[] }
+  const sideTold = sideOfPayouts(lines)
+  const payouts = sideTold ?? chosen
+  const namesBySide = { above: [] as string[], below: [] as string[] }
   for (const [row, line] of lines.entries()) {
     const side = sideOf(line)
     const isInTime = (dateOf(line.date, thisYear) ?? '') >= since
@@ -145,19 +147,19 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
       if (isInTime) unread.push(`${tidy(line.name)}: ${writtenIn(line.amount)}`)
       continue
     }
-    if (side && isInTime) sides[side].push(tidy(line.name))
+    if (side && isInTime) namesBySide[side].push(tidy(line.name))
     if (side && side !== payouts) {
       if (payouts && isInTime) returned.push(tidy(line.name))
       continue
     }
     const date = dateIn(line.date, line.name)
-    if (!date && !writtenIn(line.date)) found.undated += 1
+    if (!date && !writtenIn(line.date)) counts.undated += 1
     if (!date || date < since) continue
-    found.payments += 1
+    counts.payments += 1
     const payout = payoutOf(line.acct)
     const name = tidy(line.name)
     if (payout && 'refused' in payout) {
-      if (payout.refused === 'ssn') found.ssns += 1
+      if (payout.refused === 'ssn') counts.ssns += 1
       else others.push(name)
     }
     const acct = accountOf(line)
@@ -170,24 +172,28 @@ export function gather(tabs: Tab[], since: string, thisYear: number, chosen: Sid
     if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : noAddress
   }
 
-  const contactOf = contactsIn(tabs, accountOf)
-  const everybody = [...people.values()].map(({ home, ...person }): Paid => {
+  const contactOf = contactFinder(tabs, accountOf)
+  const everybody = [...people.values()].map(({ home, ...person }): PaidPerson => {
     const contact = contactOf(person.acct, person.name)
-    if (contact) found.inContacts += 1
+    if (contact) counts.inContacts += 1
     const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
     return { ...person, dealers, data: { ...knownOf(person, contact, home), dob: dateIn(contact?.dob, person.name) } }
   })
   return {
-    ...found,
+    ...counts,
     others,
     returned,
-    unclear: !told && (sides.above.length || sides.below.length) ? sides : null,
+    unclear: !sideTold && (namesBySide.above.length || namesBySide.below.length) ? namesBySide : null,
     unread,
     people: everybody,
   }
 }
 
-function knownOf({ name, acct }: Pick<Paid, 'name' | 'acct'>, contact: Line = {}, home: Address): Omit<Known, 'dob'> {
+function knownOf(
+  { name, acct }: Pick<PaidPerson, 'name' | 'acct'>,
+  contact: Line = {},
+  home: Address,
+): Omit<PersonData, 'dob'> {
   const theirs = addressOf(contact)
   return {
     name: tidy(contact.name) || name,

@@ -1,9 +1,9 @@
 // What the page knows: a territory's accounts with their people, and the bank's workbook that the rep has chosen.
 import { changes } from '../page/index.ts'
 import type { Profile, Territory } from '../session/index.ts'
-import type { Choices, Dealer } from './dealers/match.ts'
-import type { Gathered, Side } from './paid.ts'
-import type { Account, Entry, Kept, Person } from './plan/plan.ts'
+import type { Dealer, DealerChoices } from './dealers/match.ts'
+import type { PaidSummary, Side } from './paid.ts'
+import type { Account, Person, PlanChoices, PlanEntry } from './plan/plan.ts'
 import type { Tab } from './workbook/tabs.ts'
 
 export const page = {
@@ -18,13 +18,13 @@ export const page = {
    * payouts are, as the rep has said where the sheet doesn't tell.
    */
   BOOK: null as { file: string; tabs: Tab[]; payouts: Side | null } | null,
-  PAID: null as Gathered | null,
+  PAID: null as PaidSummary | null,
   DEALERS: [] as Dealer[],
   /** Which account each dealership is, as the rep has chosen for this territory. The device keeps it. */
-  MAP: {} as Choices,
+  MAP: {} as DealerChoices,
   /** Whom the rep has ticked, and what new people are added as, such as advisors. Every new plan takes this over. */
-  KEEP: new Map() as Kept,
-  PLAN: [] as Entry[],
+  KEEP: new Map() as PlanChoices,
+  PLAN: [] as PlanEntry[],
 }
 
 /** `paid`: the list of people who were paid has changed. `plan`: what would happen to them has changed. */

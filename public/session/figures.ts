@@ -34,19 +34,20 @@ type Figure = number | string | null | undefined
 export const sum = (figures: Figure[]): number =>
   Number(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0).toFixed(6))
 
+/** Adds up one field of all rows. */
 export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[], field: Field): number =>
   sum(rows.map(row => row[field]))
 
-const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' })
+const dollarFormat = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' })
 
 /** -$1,234.50; empty without a figure. Adding 0 turns -0 into 0. */
 export const money = (amount: Figure): string =>
-  amount === null || amount === undefined ? '' : dollars.format(toCents(Number(amount)) + 0)
+  amount === null || amount === undefined ? '' : dollarFormat.format(toCents(Number(amount)) + 0)
 
-const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+const commaFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
 /** 1,234 or 1,234.5, whatever language the device speaks: beside dollars a point in place of the comma would be another figure. */
-export const withCommas = (figure: number): string => grouping.format(figure)
+export const withCommas = (figure: number): string => commaFormat.format(figure)
 
 /** Rounds to the thousandth, as the stock on file is kept: 0.3 counted where 0.1 + 0.2 are expected is no difference. */
 export const toThousandth = (qty: number): number => Number(qty.toFixed(3))

@@ -126,7 +126,7 @@ export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type No
 export { openDialog } from './dialogs/overlay.ts'
 export { priceTable, readPrices, slipValue, type Price, type Prices, type SlipValue } from './documents/oem.ts'
 export { filedWithin, inWeeks, isFiledBy, weekOf, type Weeks } from './dates/filed.ts'
-export { readPaid, type SheetPayout } from './documents/payouts.ts'
+export { readPayoutLines, type SheetPayout } from './documents/payouts.ts'
 export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export { PAY_WAYS, payOptions, rnPayMethodOf, spokenWay, type PayMethod, type PayWay } from './documents/pay-ways.ts'
@@ -173,7 +173,7 @@ export {
   RN_REQ_WORDS,
   rnEditSpecialOrder,
   rnRaiseSpecialOrder,
-  type Adjusted,
+  type EditedOrder,
   type OpenOrder,
   type SpecialOrderAnswer,
   type SpecialOrderRequest,
@@ -187,7 +187,7 @@ export { custKey, holderOf } from './workbook/customer.ts'
 export { download } from './workbook/download.ts'
 export { figureIn, isBroken, textIn, unreadWords, withoutUnit, writtenIn, type Unit } from './workbook/figure.ts'
 export { isPayoutAccount, isRemark, isTotal, lostZeros, wholeZip } from './workbook/named.ts'
-export { toClipboard, type Pasted } from './workbook/paste.ts'
+export { toClipboard, type ClipboardCell } from './workbook/paste.ts'
 export {
   hasLostDigits,
   loadXlsx,

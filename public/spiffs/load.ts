@@ -30,7 +30,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     readEarlier(client, week, ids),
     rnLoadPeriods(client, page.ME?.distributor_id),
   ])
-  const unread = {
+  const answers = {
     'the payouts': lines,
     'what the bank has had': copies,
     'the cash to claim': cash,
@@ -49,7 +49,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
     PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
     FAILED: lines.error?.message ?? (accounts.error && !ids.length ? accounts.error.message : null),
     UNREAD: [
-      ...Object.entries(unread).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+      ...Object.entries(answers).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
       ...(RN_SHEETS_ERROR ? ['which weeks are turned in'] : []),
     ],
   }

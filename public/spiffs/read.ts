@@ -2,7 +2,7 @@
 import { forIds, rnFetchAll, type Client, type ReadResult } from '../data/index.ts'
 import { filedWithin, rnMidday } from '../session/index.ts'
 import { newSince } from './people/rows.ts'
-import type { Account, Cash, Copied, Payout } from './state.ts'
+import type { Account, Cash, EarlierCopy, Payout } from './state.ts'
 
 /** The payouts of all stores that the login may see, with these stores. */
 export async function readEveryPayout(
@@ -41,9 +41,9 @@ export async function readCopies(
   client: Client,
   p_week: string,
   p_territory?: string,
-): Promise<ReadResult & { data: Copied[] }> {
+): Promise<ReadResult & { data: EarlierCopy[] }> {
   const { data, error, statusText } = await client.rpc('rn_payouts_told', { p_week, p_territory }, { get: true })
-  return { data: (data ?? []) as unknown as Copied[], error, statusText }
+  return { data: (data ?? []) as unknown as EarlierCopy[], error, statusText }
 }
 
 /** The cash that reps claim back with this week's check-in: of one territory, or of all that the login may see. */

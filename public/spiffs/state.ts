@@ -46,7 +46,7 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { t
  * An earlier copy for the bank: either a whole list (`name` is null), or one payee of it. Payees are named if any copy had them on another list, or
  * with another amount than now.
  */
-export interface Copied {
+export interface EarlierCopy {
   /** Who made the copy; null if that was not noted. */
   by: string | null
   is_own: boolean
@@ -58,34 +58,41 @@ export interface Copied {
   /** The payee; null for a list as a whole. */
   name: string | null
   account_id: string | null
+  /** What the payee was to get in the last copy. */
   was: number
   /** What the payee was to get in an earlier copy, if that was more than in the last one (`was`). */
   earlier: number | null
+  /** What the payee is to get by the list on screen. */
   now: number
 }
 
 export const page = {
   ME: null as Partial<Profile> | null,
+  /** All territories of the distributor. */
   TERRS: [] as Territory[],
   /** The territories that this login works. */
   MYTERRS: [] as Territory[],
   /** The territory that is shown; null while the page shows all of them. */
   TERR: null as Territory | null,
+  /** Whether the page shows the payouts of all territories. */
   ORG: false,
 
   /** The week ending that is shown. The date box may already name another one, so all that is copied or moved goes by this one. */
   WEEK: '',
   /** The stores, sorted by name. Retired ones are included: their people are still paid what they are owed. */
   ACCTS: [] as Account[],
+  /** The stores' names, by id. */
   NAMES: new Map<string, string>(),
   /** The ids of the territory's throw-away accounts: nobody earns anything there. */
   INTERNAL: new Set<string>(),
+  /** What the stores paid their people in this week. */
   LINES: [] as Payout[],
   /** The cash that reps claim back with this week's check-in. */
   CASH: [] as Cash[],
+  /** The week's runs, which are what each store has entered for it. */
   RUNS: [] as Run[],
   /** Who has copied this week's payouts for the bank, and what has changed since. */
-  COPIES: [] as Copied[],
+  COPIES: [] as EarlierCopy[],
   /** The ids of people who were added lately, and were paid in an earlier week already. */
   PAIDBEFORE: new Set<string>(),
   /** Why the payouts could not be read: then there is nothing to show of this week. */

@@ -1,8 +1,8 @@
 // Opens the page on the van of a territory, or on the warehouse that the address names.
 import {
   client,
-  isForReps,
   isOthersTerritory,
+  mayUseRepPage,
   noAccess,
   readWarehouse,
   sayNotYours,
@@ -20,7 +20,7 @@ import { show } from './views.ts'
 
 /** Functions that read the other cards of the page: waiting loads, transfers and stock orders, and special orders. They run without a van, too. */
 const otherReads: (() => unknown)[] = []
-export const alsoRead = (read: () => unknown): void => void otherReads.push(read)
+export const readAtStart = (read: () => unknown): void => void otherReads.push(read)
 
 function hide(...ids: string[]): void {
   for (const id of ids) $(id).hidden = true
@@ -85,26 +85,33 @@ async function readWhoPulls(distributor: string): Promise<void> {
 
 async function openVan(me: Partial<Profile>): Promise<boolean> {
   const { territory_id, distributor_id } = me
-  const want = rnParam('t') ?? territory_id ?? null
+  const wantedTerritory = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  const [territory, van, count, isBarred] = await Promise.all([
-    settleTerritory(me, want, {
+  const [territory, van, count, isOthers] = await Promise.all([
+    settleTerritory(me, wantedTerritory, {
       page: 'stock.html',
       what: 'Van stock is what one territory is carrying',
       unread: startLater,
     }),
-    want
-      ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle()
+    wantedTerritory
+      ? client
+          .from('rn_stock_locations')
+          .select('*')
+          .eq('territory_id', wantedTerritory)
+          .eq('kind', 'territory')
+          .maybeSingle()
       : null,
-    want ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', want).maybeSingle() : null,
-    want ? isOthersTerritory(want, me) : false,
+    wantedTerritory
+      ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', wantedTerritory).maybeSingle()
+      : null,
+    wantedTerritory ? isOthersTerritory(wantedTerritory, me) : false,
     rnLoadWeekEnd(client, distributor_id),
   ])
   page.TERR = territory
   if (!territory) return false
   if (van?.error) return startLater(van.error.message)
   const { id, name } = territory
-  if (isBarred) {
+  if (isOthers) {
     sayNotYours(name, 'its van is counted and loaded', 'stock.html')
     return false
   }
@@ -121,10 +128,10 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role } = me
-  const isHere = page.WH
+  const mayComeIn = page.WH
     ? !sentToStorePage(role)
-    : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
-  if (!isHere) return
+    : mayUseRepPage(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
+  if (!mayComeIn) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
   // The page also waits briefly for its other cards: some are drawn above the list, and would push it down later.
   const others = waitBriefly(Promise.all(otherReads.map(read => read())))

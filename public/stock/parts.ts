@@ -9,6 +9,7 @@ interface Product {
   part_short: string
   /** The catalogue's description of the part, or else its category. */
   name: string
+  /** What is in the package or the kit, in the catalogue's words. */
   contains: string
   /** The number under which the part is billed. */
   bill: string
@@ -18,7 +19,7 @@ interface Product {
   isSpecial: boolean
 }
 
-type Spelled = Pick<
+type ProductRow = Pick<
   Row<'rn_products'>,
   | 'id'
   | 'part_no'
@@ -32,6 +33,7 @@ type Spelled = Pick<
   | 'special_order'
 >
 
+/** The products, by the spellings of their numbers. */
 let layers = partLayers<Product>([])
 /** What stores' shelves call the parts that have no name in the catalogue, by the parts' keys. */
 export const LABEL = new Map<string, string>()
@@ -47,7 +49,7 @@ const productOf = ({
   case_qty,
   oem,
   special_order,
-}: Spelled): Product => ({
+}: ProductRow): Product => ({
   id,
   part_no,
   part_short: part_short ?? '',
@@ -75,9 +77,10 @@ export const loadProducts = (): Promise<ReadError | null> =>
     return error
   })())
 
+/** The product that a part number means, however it is spelled. */
 export const prodOf = (part: string): Product | null => resolvePart(layers, part)
 /** Whether several products match the number once its leading zeros are off. */
-export const isShared = (part: string): boolean => layers.loose.get(normPart(part)) === null
+export const isAmbiguous = (part: string): boolean => layers.loose.get(normPart(part)) === null
 /** The catalogue's spelling, which is the one to save. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
 /** A key that is the same for all spellings of one product. */
@@ -89,7 +92,9 @@ export const keyOf = (part: string): string => {
 export const billOf = (part: string): string => prodOf(part)?.bill ?? part
 export const nameOf = (part: string): string => prodOf(part)?.name || LABEL.get(keyOf(part)) || ''
 export const containsOf = (part: string): string => prodOf(part)?.contains ?? ''
+/** How many units are in a case. */
 export const caseOf = (part: string): number | null => prodOf(part)?.caseQty ?? null
+/** The manufacturer that bills the part; null if the distributor does. */
 export const oemOf = (part: string): string | null => prodOf(part)?.oem ?? null
 export const isOemPart = (part: string): boolean => !!oemOf(part)
 

@@ -39,9 +39,11 @@ export interface CountRow {
 
 export const page = {
   ME: null as Partial<Profile> | null,
+  /** The territory whose van is shown; null for the warehouse. */
   TERR: null as { id: string; name: string } | null,
   /** The id of the warehouse, if the page's address names one. The page then shows its stock, and not that of a van. */
   WH: rnParam('w'),
+  /** The place whose stock is shown: the van or the warehouse. */
   LOC: null as Location | null,
   /** Set when the distributor has called a count of this van. */
   COUNT_OPEN: null as { opened_at: string } | null,

@@ -3,14 +3,14 @@ import { views } from '../page/index.ts'
 
 type View = 'hand' | 'count' | 'xfer' | 'load'
 
-const own = views<View>()
-export const { isShowing, asking } = own
+const stockViews = views<View>()
+export const { isShowing, asking } = stockViews
 
 /** What has to be done before another view takes the place of this one. */
-const leaving = new Map<View, () => void>()
-export const whenLeaving = (view: View, act: () => void): void => void leaving.set(view, act)
+const leaveActs = new Map<View, () => void>()
+export const whenLeaving = (view: View, act: () => void): void => void leaveActs.set(view, act)
 
 export function show(view: View): void {
-  for (const [one, act] of leaving) if (one !== view && isShowing(one)) act()
-  own.show(view)
+  for (const [one, act] of leaveActs) if (one !== view && isShowing(one)) act()
+  stockViews.show(view)
 }

@@ -2,7 +2,7 @@
 // version it has; the files themselves come from the device. Data is not this worker's business: it never touches a
 // request to the backend.
 import { worker, type FileRequest } from './scope.ts'
-import { copyOf, fromServer, installVersion, latest, opening, type Version } from './versions.ts'
+import { copyOf, fromServer, installVersion, latestVersion, opening, type Version } from './versions.ts'
 
 /** Whether the server gave no answer when a page last opened; null until that is known. */
 let RN_STALE: boolean | null = null
@@ -14,23 +14,23 @@ let downloading: Promise<void> | null = null
 /** Whether the device has no room for the version that the server has. */
 let isFull = false
 
-const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
+const stateMessage = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
 
 worker.addEventListener('install', event => {
   void worker.skipWaiting()
   // Without a whole version this worker isn't installed: the next page tries again, and the old worker goes on.
-  event.waitUntil(latest().then(installVersion))
+  event.waitUntil(latestVersion().then(installVersion))
 })
 
 worker.addEventListener('activate', event => event.waitUntil(worker.clients.claim()))
 
 worker.addEventListener('message', event => {
   const type = event.data?.type
-  if (type === 'rn-sw-status') event.source?.postMessage(state())
+  if (type === 'rn-sw-status') event.source?.postMessage(stateMessage())
   if (type !== 'rn-sw-online') return
   // An earlier question may still hang on the lost connection, so it is dropped and the server is asked anew.
   askingVersion = null
-  event.waitUntil(ask().then(download))
+  event.waitUntil(askVersion().then(downloadVersion))
 })
 
 /** The paths of a backend that has the same address as the files. Its answers belong to one person, and must not be kept. */
@@ -48,9 +48,9 @@ worker.addEventListener('fetch', event => {
 })
 
 /** The version that the server has; null when it does not answer. */
-async function ask(): Promise<Version | null> {
+async function askVersion(): Promise<Version | null> {
   try {
-    const version = await (askingVersion ??= latest())
+    const version = await (askingVersion ??= latestVersion())
     await tellPages(false)
     return version
   } catch {
@@ -61,7 +61,7 @@ async function ask(): Promise<Version | null> {
 }
 
 /** Downloads a version. If a download is under way already, this only waits for its end. */
-async function download(version: Version | null): Promise<void> {
+async function downloadVersion(version: Version | null): Promise<void> {
   if (!version) return
   try {
     await (downloading ??= installVersion(version))
@@ -83,21 +83,21 @@ const serverWait = () => (RN_STALE ? 1000 : 3000)
  */
 const downloadWait = 2000
 
-const orNull = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
+const orNullAfter = <T>(ms: number, doing: Promise<T>): Promise<T | null> =>
   Promise.race([doing, new Promise<null>(done => setTimeout(done, ms, null))])
 
 async function servePage(event: FileRequest): Promise<Response> {
   const { request, resultingClientId } = event
   opening.add(resultingClientId)
   const isUnderWay = !!downloading
-  const asked = ask()
-  const taken = asked.then(download)
-  event.waitUntil(taken)
-  const isThere = await orNull(serverWait(), asked)
-  if (!isThere) await tellPages(true)
-  else if (!isUnderWay) await orNull(downloadWait, taken)
+  const askedVersion = askVersion()
+  const downloaded = askedVersion.then(downloadVersion)
+  event.waitUntil(downloaded)
+  const serverVersion = await orNullAfter(serverWait(), askedVersion)
+  if (!serverVersion) await tellPages(true)
+  else if (!isUnderWay) await orNullAfter(downloadWait, downloaded)
   // If the device has no room for the newer version, the page comes from the server.
-  const copy = isFull && isThere ? undefined : await copyOf(request.url)
+  const copy = isFull && serverVersion ? undefined : await copyOf(request.url)
   if (copy) return copy
   try {
     return await fromServer(request)
@@ -115,5 +115,5 @@ const serveFile = async (request: Request): Promise<Response> => (await copyOf(r
 async function tellPages(stale: boolean): Promise<void> {
   if (stale === RN_STALE) return
   RN_STALE = stale
-  for (const page of await worker.clients.matchAll({ type: 'window' })) page.postMessage(state())
+  for (const page of await worker.clients.matchAll({ type: 'window' })) page.postMessage(stateMessage())
 }

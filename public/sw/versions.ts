@@ -3,12 +3,13 @@
 import { worker } from './scope.ts'
 
 export interface Version {
+  /** The version's name, made from its content. It stands in every page, and in the addresses of the files that pages load. */
   mark: string
   /** Addresses of files, each with a hash of the file's content. */
   files: Record<string, string>
 }
 
-interface Kept extends Version {
+interface StoredVersion extends Version {
   /** Windows that were open when this version came into use. They go on with the version that they were opened on. */
   before: string[]
 }
@@ -16,14 +17,15 @@ interface Kept extends Version {
 const RN_CACHE = 'runsheet-shell-v3'
 
 /** How long a download may be silent. It holds one of the six connections that a browser has, and saves need those, too. */
-const silence = 15_000
+const longestSilence = 15_000
 
 const openCache = () => caches.open(RN_CACHE)
 
 /** The versions on this device; the one in use comes first. */
-const versions = async (): Promise<Kept[]> => (await (await openCache()).match('versions'))?.json() ?? []
+const versions = async (): Promise<StoredVersion[]> => (await (await openCache()).match('versions'))?.json() ?? []
 
-const storeVersions = async (kept: Kept[]) => (await openCache()).put('versions', new Response(JSON.stringify(kept)))
+const storeVersions = async (kept: StoredVersion[]) =>
+  (await openCache()).put('versions', new Response(JSON.stringify(kept)))
 
 /** Windows that have asked for a page, and for none of its files yet. A slow device doesn't list them among its windows so soon. */
 export const opening = new Set<string>()
@@ -35,14 +37,14 @@ const windows = async () => [
 
 /** Fetches a file from the server. A slow download may take its time; one that has come to a stop is broken off. */
 export async function fromServer(file: RequestInfo, options?: RequestInit): Promise<Response> {
-  const line = new AbortController()
+  const download = new AbortController()
   let end: ReturnType<typeof setTimeout> | undefined
   const restartSilence = () => {
     clearTimeout(end)
-    end = setTimeout(() => line.abort(), silence)
+    end = setTimeout(() => download.abort(), longestSilence)
   }
   restartSilence()
-  const answer = await fetch(file, { ...options, signal: line.signal })
+  const answer = await fetch(file, { ...options, signal: download.signal })
   // A status of 500 or above comes from something in front of the server, which says that the server is down.
   if (answer.status >= 500) throw new Error(`No file, but ${answer.status}.`)
   const parts = answer.body?.pipeThrough(
@@ -72,7 +74,7 @@ async function fetchWhole(name: string, mark = ''): Promise<Response> {
 }
 
 /** The version that the server has now. The settings belong to no version; they are fetched along, so that no page waits for them. */
-export async function latest(): Promise<Version> {
+export async function latestVersion(): Promise<Version> {
   const [version, settings] = await Promise.all([fetchWhole('version.json'), fetchWhole('settings.js')])
   const { mark, files } = (await version.json()) as Version
   // A full device goes on with the settings that it has.
@@ -101,7 +103,7 @@ export async function installVersion(version: Version): Promise<void> {
 }
 
 /** Drops what only older versions had, once no window that may show one of them is open any more. */
-async function tidy([inUse, ...older]: Kept[]): Promise<void> {
+async function tidy([inUse, ...older]: StoredVersion[]): Promise<void> {
   const others = (await caches.keys()).filter(name => name !== RN_CACHE)
   if (!older.length && !others.length) return
   const open = await windows()

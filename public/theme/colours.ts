@@ -8,6 +8,7 @@ export function rnHexToRgb(hex: string): Rgb {
   return [(n >> 16) & 255, (n >> 8) & 255, n & 255]
 }
 
+/** The relative luminance of a color, from 0 for black to 1 for white. */
 export function rnRelLum(rgb: readonly number[]): number {
   const [r, g, b] = rgb.map(value => {
     const c = value / 255
@@ -43,8 +44,8 @@ export function rnContrast(one: string, other: string): number {
 
 /** The color itself if it can be read on all of `against`, else its nearest shade that can. */
 export function rnReadable(hex: string, against: string[], least = 4.5): string {
-  const good = (colour: string) => against.every(other => rnContrast(colour, other) >= least)
+  const isReadable = (colour: string) => against.every(other => rnContrast(colour, other) >= least)
   const steps = Array.from({ length: 21 }, (_, i) => i / 20)
-  const dark = against.every(other => luminance(other) < 0.18)
-  return steps.map(step => rnShade(hex, dark ? step : -step)).find(good) ?? (dark ? '#ffffff' : '#000000')
+  const isDark = against.every(other => luminance(other) < 0.18)
+  return steps.map(step => rnShade(hex, isDark ? step : -step)).find(isReadable) ?? (isDark ? '#ffffff' : '#000000')
 }

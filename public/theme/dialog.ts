@@ -3,7 +3,7 @@
 import { raiseBars } from './above.ts'
 import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 
-interface Options {
+interface DialogOptions {
   /** What Escape and Back do. If it is missing, they do nothing. */
   leave?: () => void
   /** Asked before Escape or Back calls `leave`, because people may go back by mistake: a hand that brushes the edge of the screen counts as Back. */
@@ -16,7 +16,7 @@ interface Options {
   hasEntry?: boolean
 }
 
-interface OpenDialog extends Options {
+interface OpenDialog extends DialogOptions {
   opener: HTMLElement | null
 }
 
@@ -27,13 +27,13 @@ const topmost = () => [...openDialogs.keys()].at(-1)
 function leaveTopmost(): void {
   const dialog = topmost()!
   const { leave, mayLeave } = openDialogs.get(dialog)!
-  const goes = mayLeave?.() ?? true
-  const go = (yes: boolean) => {
+  const mayGo = mayLeave?.() ?? true
+  const leaveIf = (yes: boolean) => {
     if (yes && openDialogs.has(dialog)) leave?.()
   }
   // Without a question the dialog closes within this event: Back has to know at once whether it did, to put the history right.
-  if (typeof goes === 'boolean') go(goes)
-  else void goes.then(go)
+  if (typeof mayGo === 'boolean') leaveIf(mayGo)
+  else void mayGo.then(leaveIf)
 }
 
 export const isCovered = (): boolean => openDialogs.size > 0
@@ -65,11 +65,11 @@ function wire(): void {
   })
 }
 
-export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, ...ways }: Options): void {
+export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, ...ways }: DialogOptions): void {
   wire()
   if (openDialogs.has(dialog)) return first?.focus()
-  const holder = document.activeElement
-  const opener = holder instanceof HTMLElement && holder !== document.body ? holder : lastFocused
+  const focused = document.activeElement
+  const opener = focused instanceof HTMLElement && focused !== document.body ? focused : lastFocused
   openDialogs.set(dialog, { ...ways, hasEntry, opener })
   // The opener gives up the focus. Otherwise the browser, too, would give it back when the dialog closes, and on a tablet the keyboard would open.
   opener?.blur()
@@ -89,13 +89,13 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
  * undo it.
  */
 export async function hideDialog(dialog: HTMLDialogElement): Promise<void> {
-  const was = openDialogs.get(dialog)
-  if (!was) return
+  const closed = openDialogs.get(dialog)
+  if (!closed) return
   openDialogs.delete(dialog)
   dialog.classList.remove('on')
   dialog.close()
-  was.opener?.focus({ preventScroll: true })
-  if (was.hasEntry && !isClosedByBack) await rnBackLayerLeft()
+  closed.opener?.focus({ preventScroll: true })
+  if (closed.hasEntry && !isClosedByBack) await rnBackLayerLeft()
 }
 
 export function setUpDialogs(): void {

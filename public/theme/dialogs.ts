@@ -12,7 +12,7 @@ function close(dialog: HTMLDialogElement, answer: string): void {
   settle?.(answer)
 }
 
-function make(id: string): HTMLDialogElement {
+function makeDialog(id: string): HTMLDialogElement {
   const dialog = element<HTMLDialogElement>(html`<dialog id="${id}" class="ask noprint" role="alertdialog"
     aria-labelledby="${id}Title" aria-describedby="${id}Text"><div class="box"></div></dialog>`)
   dialog.addEventListener('click', event => {
@@ -35,7 +35,7 @@ interface DialogContent {
 
 /** Answers the value of the button that was pressed; '' after Escape or Back, or when the same dialog is needed for something else. */
 export function rnAsk(id: string, { title, body, buttons, first, ...ways }: DialogContent): Promise<string> {
-  const dialog = (document.getElementById(id) as HTMLDialogElement | null) ?? make(id)
+  const dialog = (document.getElementById(id) as HTMLDialogElement | null) ?? makeDialog(id)
   close(dialog, '')
   draw(
     dialog.firstElementChild!,

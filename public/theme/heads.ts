@@ -6,7 +6,7 @@ import { afterPrint } from './print.ts'
 export const isApple = (): boolean => navigator.vendor.startsWith('Apple')
 
 /** The width of the narrowest paper: on a wider sheet no heading takes more lines. */
-const width = '7.4in'
+const paperWidth = '7.4in'
 
 const mediaOf = (rules: Iterable<CSSRule>): MediaList[] =>
   [...rules].flatMap(rule => [
@@ -22,7 +22,7 @@ function asOnPaper(act: () => void): void {
   const mediaTexts = media.map(({ mediaText }) => mediaText)
   try {
     for (const one of media) one.mediaText = one.mediaText.startsWith('print') ? 'all' : 'not all'
-    style.width = width
+    style.width = paperWidth
     act()
   } finally {
     style.width = ''
@@ -47,9 +47,9 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
   // A table that is wider than the sheet keeps its width, and the browser shrinks the whole page to fit.
   if (width > table.parentElement!.clientWidth) emptyTable.style.minWidth = `${width}px`
   for (const [i, row] of [...tHead.rows].entries()) emptyTable.rows[i]!.style.height = `${heightOf(row)}px`
-  const all = document.createElement('div')
-  all.className = 'rnHeads'
-  all.style.setProperty('--head', `${heightOf(tHead)}px`)
+  const printedCopy = document.createElement('div')
+  printedCopy.className = 'rnHeads'
+  printedCopy.style.setProperty('--head', `${heightOf(tHead)}px`)
   for (const [i, row] of rows.entries()) {
     const part = document.createElement('div')
     part.style.zIndex = String(rows.length - i)
@@ -59,12 +59,12 @@ function rowByRow(table: HTMLTableElement): HTMLElement | null {
     if (i % 2) body.append(hiddenRow())
     body.append(row.cloneNode(true))
     if (row !== rows.at(-1)) body.append(hiddenRow())
-    const own = emptyTable.cloneNode(true) as HTMLTableElement
-    own.append(body)
-    part.append(own)
-    all.append(part)
+    const rowTable = emptyTable.cloneNode(true) as HTMLTableElement
+    rowTable.append(body)
+    part.append(rowTable)
+    printedCopy.append(part)
   }
-  return all
+  return printedCopy
 }
 
 /** The table's columns, as wide as in the whole table. They are measured at a row that has a cell in each. */

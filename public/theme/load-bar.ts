@@ -12,11 +12,15 @@ const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
 export let RN_LOADS = 0
 let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
 
-let shown = false
+let isShown = false
 let timers: number[] = []
+/** The animation frame in which the bar is to be put under the header. */
 let frame = 0
+/** Runs for a moment after the last read has ended, because another one often follows at once. */
 let settleTimer: number | undefined
+/** Ends the wait for `rnBarFly`. */
 let endFly: (() => void) | null = null
+/** The control that was last pressed. If a read begins soon after that, it turns busy. */
 let lastPress: { control: Element; at: number } | null = null
 
 const schedule = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
@@ -63,7 +67,7 @@ const freezeFill = (bar: HTMLElement) => setFill(bar, progress(bar))
 
 function resetBar(bar: HTMLElement): void {
   RN_BAR = 'idle'
-  shown = false
+  isShown = false
   setFill(bar, 0)
 }
 
@@ -96,29 +100,29 @@ export function rnBarStart(from = 0, now = false): void {
   cancelSteps()
   const start = Math.max(from, RN_BAR === 'finishing' ? progress(bar) : 0)
   // The bar first runs to 70 %. If it goes on from near there or from farther right, it runs 6 % on instead, so that it never moves back.
-  const first = Math.min(100, Math.max(70, start + 6))
+  const firstStop = Math.min(100, Math.max(70, start + 6))
   RN_BAR = 'running'
-  let place: (() => void) | null = () => {
-    place = null
+  let placeBar: (() => void) | null = () => {
+    placeBar = null
     const header = document.querySelector('body > header')
     bar.style.top = `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`
     setFill(bar, start)
-    moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
+    moveFill(bar, firstStop, 1100, 'cubic-bezier(.15,.75,.3,1)')
   }
   const show = () => {
     // The reads may be over already: then the bar ends without having shown.
     if (settleTimer) return schedule(80, show)
-    place?.()
+    placeBar?.()
     bar.classList.add('on')
-    shown = true
+    isShown = true
   }
-  if (now || shown) show()
+  if (now || isShown) show()
   else {
     // The header is measured only when the effect of the press shows, because measuring makes the browser lay out the page.
-    frame = requestAnimationFrame(() => schedule(0, () => place?.()))
+    frame = requestAnimationFrame(() => schedule(0, () => placeBar?.()))
     schedule(120, show)
   }
-  schedule(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
+  schedule(1150, () => moveFill(bar, Math.max(94, firstStop), 9000, 'cubic-bezier(.1,.6,.2,1)'))
 }
 
 /** Fills the bar to its end, and answers how many milliseconds that takes. */
@@ -126,7 +130,7 @@ export function rnBarFinish(): number {
   const bar = theBar()
   if (!bar || RN_BAR !== 'running') return 0
   cancelSteps()
-  if (!shown) {
+  if (!isShown) {
     resetBar(bar)
     return 0
   }
@@ -141,7 +145,7 @@ export function rnBarFinish(): number {
 /** Sends the bar to the right edge and removes it there. Resolves at that moment, to show the screen that was waited for. */
 export function rnBarFly(): Promise<void> {
   const bar = theBar()
-  if (!bar || RN_BAR !== 'running' || !shown) {
+  if (!bar || RN_BAR !== 'running' || !isShown) {
     rnBarFinish()
     return Promise.resolve()
   }
@@ -165,9 +169,9 @@ export function rnBarFly(): Promise<void> {
 
 /** Continues the previous page's bar where it had stopped. */
 export function pickUpBar(betweenPages: boolean): void {
-  const left = parsed<{ p: number; t: number }>(tab.read('rn.bar'))
+  const carried = parsed<{ p: number; t: number }>(tab.read('rn.bar'))
   tab.remove('rn.bar')
-  const percent = left && Date.now() - left.t < 3000 ? left.p : 0
+  const percent = carried && Date.now() - carried.t < 3000 ? carried.p : 0
   if (percent > 0 || betweenPages) rnBarStart(Math.max(12, percent), true)
 }
 

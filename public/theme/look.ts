@@ -11,7 +11,7 @@ export interface Theme {
   ink?: string
 }
 
-const base = {
+const baseColours = {
   '--bg': '#0f1620',
   '--panel': '#16212e',
   '--panel2': '#1d2c3d',
@@ -21,7 +21,7 @@ const base = {
   '--accent': '#2f80ed',
   '--gold': '#e0a82e',
 }
-type Variable = keyof typeof base
+type Variable = keyof typeof baseColours
 
 export const RN_DEFAULT_PRESET = 'default'
 export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Variable, string>> }> = {
@@ -96,7 +96,7 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
     vars['--panel2'] = rnShade(colours.panel, light ? -0.06 : 0.08)
     vars['--line'] = rnShade(colours.panel, light ? -0.16 : 0.2)
   }
-  const colourOf = (variable: Variable) => vars[variable] ?? base[variable]
+  const colourOf = (variable: Variable) => vars[variable] ?? baseColours[variable]
   const accentInk = rnInkOn(colourOf('--accent'))
   const light = isLight(colourOf('--panel'))
   // Words in these colors appear on cards, on buttons and on the page itself.

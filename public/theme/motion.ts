@@ -8,15 +8,17 @@ import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './wa
 export const RN_MOTION_MS = 230
 const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
 
-const pieces = ['pages', 'views', 'dialogs'] as const
-type Pieces = Record<(typeof pieces)[number], boolean>
+const animationKinds = ['pages', 'views', 'dialogs'] as const
+type AllowedAnimations = Record<(typeof animationKinds)[number], boolean>
 
 /** Which animations a stored setting allows; null when nothing may move. */
-export function motionPieces(stored: string | null): Pieces | null {
+export function allowedAnimations(stored: string | null): AllowedAnimations | null {
   const setting = stored || 'on'
   if (setting === 'off' || setting === 'tripped') return null
   const named = setting.split(',')
-  return Object.fromEntries(pieces.map(piece => [piece, setting === 'on' || named.includes(piece)])) as Pieces
+  return Object.fromEntries(
+    animationKinds.map(kind => [kind, setting === 'on' || named.includes(kind)]),
+  ) as AllowedAnimations
 }
 
 /** Whether the person has asked for as little motion as possible, in the settings of the device. */
@@ -41,7 +43,7 @@ function hasFailedTwice(): boolean {
 }
 
 // Each animation names only its start: if a transform stayed on an element, everything fixed inside it would be placed by that element.
-const style = ({ pages, dialogs }: Pieces) => `
+const style = ({ pages, dialogs }: AllowedAnimations) => `
 @media (prefers-reduced-motion: no-preference) {
   @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
   @keyframes rnRise { from { transform: translateY(26px); opacity: 0; } }
@@ -70,15 +72,15 @@ function skipPageTransitions(): void {
 }
 
 export function setUpMotion(): void {
-  const wanted = motionPieces(device.read('rn.motion'))
-  if (!wanted?.pages) skipPageTransitions()
-  if (!wanted || hasFailedTwice()) return
-  const holdsPage = wanted.pages && !prefersNoMotion()
+  const allowed = allowedAnimations(device.read('rn.motion'))
+  if (!allowed?.pages) skipPageTransitions()
+  if (!allowed || hasFailedTwice()) return
+  const hidesContent = allowed.pages && !prefersNoMotion()
   let transition: ViewTransition | null = null
   addEventListener(
     'pagereveal',
     event => {
-      if (!wanted.pages) return
+      if (!allowed.pages) return
       transition = event.viewTransition
       // The transition is cut short on purpose when the content comes in: that is no error.
       transition?.ready.catch(() => {})
@@ -92,18 +94,18 @@ export function setUpMotion(): void {
     },
     { once: true },
   )
-  addStyle('rnMotion', style(wanted))
-  if (holdsPage) holdPage(() => transition)
-  if (wanted.views) {
+  addStyle('rnMotion', style(allowed))
+  if (hidesContent) hideUntilRead(() => transition)
+  if (allowed.views) {
     watchAddress()
     afterLoad(700, () => {
       watchViews()
-      if (wanted.dialogs) watchDialogs()
+      if (allowed.dialogs) watchDialogs()
     })
   }
 }
 
-function holdPage(transition: () => ViewTransition | null): void {
+function hideUntilRead(transition: () => ViewTransition | null): void {
   const root = document.documentElement
   let settling: number | undefined
   let revealed = false

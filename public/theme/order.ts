@@ -1,11 +1,11 @@
 // Compares the cells of a column, so that a list can be sorted by them.
 
-export type Value = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
+export type SortValue = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 
-const empty: Value = { kind: 'empty' }
+const empty: SortValue = { kind: 'empty' }
 const suffixes: Record<string, number> = { k: 1e3, m: 1e6 }
 
-export function cellValue(written: string): Value {
+export function cellValue(written: string): SortValue {
   const text = written.trim()
   if (/^[-–—]*$/.test(text)) return empty
   const date = /^(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?!\d)/.exec(text)
@@ -24,15 +24,15 @@ export function cellValue(written: string): Value {
 
 const collator = new Intl.Collator(undefined, { numeric: true })
 
-export const isNumeric = (column: Value[]): boolean => {
-  const count = (kind: Value['kind']) => column.filter(value => value.kind === kind).length
+export const isNumeric = (column: SortValue[]): boolean => {
+  const count = (kind: SortValue['kind']) => column.filter(value => value.kind === kind).length
   return count('number') >= count('text')
 }
 
 /** Sorts rows, by a `direction` of 1 up or -1 down. Either way the column's own kind (numbers or text) comes first, and empty cells last. */
-export function sorted<T>(rows: T[], valueOf: (row: T) => Value, numeric: boolean, direction: number): T[] {
+export function sorted<T>(rows: T[], valueOf: (row: T) => SortValue, numeric: boolean, direction: number): T[] {
   const rank = { empty: 2, number: numeric ? 0 : 1, text: numeric ? 1 : 0 }
-  const compare = (a: Value, b: Value) => {
+  const compare = (a: SortValue, b: SortValue) => {
     if (a.kind === 'number' && b.kind === 'number') return (a.number - b.number) * direction
     if (a.kind === 'text' && b.kind === 'text') return collator.compare(a.text, b.text) * direction
     return rank[a.kind] - rank[b.kind]

@@ -14,7 +14,7 @@ export const rnShutSet = (): Set<string> => openedCards
 let cardAsked: HTMLElement | null = null
 /** The card may close, and the page is on its way back through the browser's history. */
 let isGoingBack = false
-let watcher: IntersectionObserver | undefined
+let visibilityWatcher: IntersectionObserver | undefined
 /** The id of the card that last filled the screen, since a redraw may replace its element, and how far the card was scrolled. */
 const lastScreen = { id: '', top: 0 }
 
@@ -32,6 +32,7 @@ export function rnScreenWanted(): boolean {
   return innerWidth <= 900 || matchMedia('(pointer: coarse)').matches
 }
 
+/** Lets a card fill the screen. `keepHistory`: it replaces one that did, so it keeps that one's history entry and place, and doesn't slide in. */
 export function rnScreenOpen(card: HTMLElement, keepHistory = false): void {
   for (const other of everyScreen()) if (other !== card) returnToPage(other)
   card.classList.add('rnScreen')
@@ -43,9 +44,9 @@ export function rnScreenOpen(card: HTMLElement, keepHistory = false): void {
   card.scrollTop = keepHistory ? lastScreen.top : 0
   lastScreen.id = card.id
   addDone(card)
-  watcher?.disconnect()
-  watcher = new IntersectionObserver(() => closeIfHidden(card))
-  watcher.observe(card)
+  visibilityWatcher?.disconnect()
+  visibilityWatcher = new IntersectionObserver(() => closeIfHidden(card))
+  visibilityWatcher.observe(card)
   if (!keepHistory) pushEntry({ rnScreen: card.id || '1' })
 }
 
@@ -86,10 +87,10 @@ async function mayClose(card: HTMLElement): Promise<boolean> {
 
 async function closeByDone(card: HTMLElement): Promise<void> {
   // A second tap must not go back twice.
-  if (!cardAsked && !isGoingBack && (await mayClose(card))) leave(card)
+  if (!cardAsked && !isGoingBack && (await mayClose(card))) leaveCard(card)
 }
 
-function leave(card: HTMLElement): void {
+function leaveCard(card: HTMLElement): void {
   if ((history.state as { rnScreen?: unknown } | null)?.rnScreen) {
     isGoingBack = true
     history.back()
@@ -113,7 +114,7 @@ async function closeByBack(card: HTMLElement): Promise<void> {
   ])
   await settleOwedEntry(!!quickAnswer)
   if (quickAnswer) return slideOut(card)
-  if (await answer) leave(card)
+  if (await answer) leaveCard(card)
 }
 
 /** Closes the card, or the one that has replaced it: `rnScreenGuard` may have redrawn the page. */
@@ -152,7 +153,7 @@ export function rnScreenShutNow(card: HTMLElement): void {
 function removeScreenClasses(card: HTMLElement): void {
   card.classList.remove('rnScreen', 'rnScreenIn', 'rnScreenOut')
   card.querySelector('.rnScreenBack')?.remove()
-  if (!openScreen()) watcher?.disconnect()
+  if (!openScreen()) visibilityWatcher?.disconnect()
 }
 
 function returnToPage(card: HTMLElement): void {

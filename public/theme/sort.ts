@@ -1,9 +1,9 @@
 // A click on a column's heading sorts the list under it: any table without boxes and spanning cells, on any page.
 import { element, html } from './html.ts'
 import { keepInSight } from './whole.ts'
-import { cellValue, isNumeric, sorted, type Value } from './order.ts'
+import { cellValue, isNumeric, sorted, type SortValue } from './order.ts'
 
-const unsorted = '.sheet, .rnPdf, .paper, [data-nosort]'
+const neverSorted = '.sheet, .rnPdf, .paper, [data-nosort]'
 
 function isSortable(table: HTMLTableElement): boolean {
   const [body, ...more] = table.tBodies
@@ -11,7 +11,7 @@ function isSortable(table: HTMLTableElement): boolean {
     !!body &&
     !more.length &&
     body.rows.length > 1 &&
-    !table.closest(unsorted) &&
+    !table.closest(neverSorted) &&
     !body.querySelector('input, select, textarea, [colspan]')
   )
 }
@@ -41,7 +41,7 @@ function columnOf(cell: HTMLTableCellElement): number {
 function sort(heading: HTMLTableCellElement): void {
   const body = heading.closest('table')!.tBodies[0]!
   const column = columnOf(heading)
-  const values = new Map<HTMLTableRowElement, Value>(
+  const values = new Map<HTMLTableRowElement, SortValue>(
     [...body.rows].map(row => {
       const cell = row.cells[column]
       return [row, cellValue(cell?.dataset.v ?? cell?.innerText.trim().split('\n')[0] ?? '')]
@@ -99,10 +99,10 @@ export function setUpSorting(): void {
     heading.title ||= 'Sort by this column'
   })
   let timer: number | undefined
-  const soon = () => {
+  const updateSoon = () => {
     clearTimeout(timer)
     timer = window.setTimeout(makeHeadingsFocusable, 120)
   }
-  new MutationObserver(soon).observe(document.body, { subtree: true, childList: true })
-  soon()
+  new MutationObserver(updateSoon).observe(document.body, { subtree: true, childList: true })
+  updateSoon()
 }

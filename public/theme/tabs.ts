@@ -1,6 +1,7 @@
 // The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
 import { parsed, tab } from './storage.ts'
 
+/** The header's markup as the page before had it. `t`: when that page was left. */
 interface CarriedHeader {
   nav: string
   who: string

@@ -7,7 +7,7 @@ const pressable =
   'a, button, input, select, textarea, summary, label, tr.click, .tile, [data-go], [data-org], [data-rn-case]'
 const boxWithNote = ':is(input, select, textarea):is(.pending, .shopedit, .odd, [data-fact])[title]'
 
-let tip: { box: HTMLElement; target: HTMLElement; isFact: boolean; timer: number } | null = null
+let tip: { box: HTMLElement; target: HTMLElement; isOfBox: boolean; timer: number } | null = null
 
 function hideTip(): void {
   if (!tip) return
@@ -16,35 +16,41 @@ function hideTip(): void {
   tip = null
 }
 
-function show(target: HTMLElement, isFact: boolean): void {
+function show(target: HTMLElement, isOfBox: boolean): void {
   hideTip()
   const box = element(html`<div class="rnTip noprint" role="tooltip">${target.title.trim()}</div>`)
   layerOf(target).append(box)
-  tip = { box, target, isFact, timer: window.setTimeout(hideTip, isFact ? 12_000 : 7000) }
+  tip = { box, target, isOfBox, timer: window.setTimeout(hideTip, isOfBox ? 12_000 : 7000) }
   place()
 }
 
-/** Puts the tip below its element. The tip of a box in use (`isFact`) goes above it, clear of the keypad, where there is room. */
+/** Puts the tip below its element. The tip of a box in use (`isOfBox`) goes above it, clear of the keypad, where there is room. */
 function place(): void {
   if (!tip) return
-  const { box, target, isFact } = tip
+  const { box, target, isOfBox } = tip
   const { left, top, bottom } = target.getBoundingClientRect()
   const { width, height } = box.getBoundingClientRect()
   box.style.left = `${Math.max(8, Math.min(left, innerWidth - width - 8))}px`
-  box.style.top = `${isFact && top > height + 14 ? top - height - 8 : bottom + 8}px`
+  box.style.top = `${isOfBox && top > height + 14 ? top - height - 8 : bottom + 8}px`
 }
 
 function onTap(event: MouseEvent): void {
   const target = event.target as Element
   // The tap that gave a box the focus also ends in a click on it, which must not close the tip.
-  if (tip?.isFact && tip.target === target) return
+  if (tip?.isOfBox && tip.target === target) return
   const last = tip?.target
   const inside = tip?.box.contains(target)
   hideTip()
   if (inside) return
-  const of = target.closest<HTMLElement>('[title]')
-  if (!of?.title.trim() || of === last || target.closest(pressable) || getComputedStyle(of).cursor === 'pointer') return
-  show(of, false)
+  const titled = target.closest<HTMLElement>('[title]')
+  if (
+    !titled?.title.trim() ||
+    titled === last ||
+    target.closest(pressable) ||
+    getComputedStyle(titled).cursor === 'pointer'
+  )
+    return
+  show(titled, false)
 }
 
 export function setUpTips(): void {
@@ -58,7 +64,7 @@ export function setUpTips(): void {
     if (box.matches(boxWithNote) && box.title.trim()) show(box, true)
   })
   document.addEventListener('focusout', event => {
-    if (tip?.isFact && event.target === tip.target) hideTip()
+    if (tip?.isOfBox && event.target === tip.target) hideTip()
   })
-  addEventListener('scroll', () => (tip?.isFact ? place() : hideTip()), true)
+  addEventListener('scroll', () => (tip?.isOfBox ? place() : hideTip()), true)
 }

@@ -27,12 +27,26 @@ function idOf({ target }: Event): string | undefined {
   return one?.dataset.id ?? one?.dataset.account
 }
 
-let firstPress = { at: -Infinity, x: 0, y: 0, on: '', id: undefined as string | undefined, beside: [] as Element[] }
+let firstPress = {
+  at: -Infinity,
+  x: 0,
+  y: 0,
+  screen: '',
+  id: undefined as string | undefined,
+  otherRows: [] as Element[],
+}
 
 function noteFirstPress(event: MouseEvent): void {
   const row = rowOf(event)
-  const beside = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
-  firstPress = { at: event.timeStamp, x: event.clientX, y: event.clientY, on: screenNow(), id: idOf(event), beside }
+  const otherRows = [...(row?.parentElement?.children ?? [])].filter(one => one !== row)
+  firstPress = {
+    at: event.timeStamp,
+    x: event.clientX,
+    y: event.clientY,
+    screen: screenNow(),
+    id: idOf(event),
+    otherRows,
+  }
 }
 
 /** Whether this is the second press of two. Not every tablet counts taps in `detail`: there the time between them tells. */
@@ -43,7 +57,7 @@ const isSecond = ({ detail, pointerType, timeStamp, clientX, clientY }: PointerE
 /** Whether the second press is on another row: one that has moved up because the first press removed its own. After a redraw only the ids tell. */
 function isInOtherRow(event: Event): boolean {
   const id = idOf(event)
-  return (!!id && !!firstPress.id && id !== firstPress.id) || firstPress.beside.includes(rowOf(event)!)
+  return (!!id && !!firstPress.id && id !== firstPress.id) || firstPress.otherRows.includes(rowOf(event)!)
 }
 
 export function setUpTwice(): void {
@@ -53,7 +67,7 @@ export function setUpTwice(): void {
       // A click that was made by a key has no `detail`, and always counts.
       if (!event.detail) return
       if (!isSecond(event)) return noteFirstPress(event)
-      if (screenNow() === firstPress.on && !isInOtherRow(event)) return
+      if (screenNow() === firstPress.screen && !isInOtherRow(event)) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

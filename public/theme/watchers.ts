@@ -32,32 +32,32 @@ export function watchViews(): void {
 
 /** Slides the content of a page without views when its address changes. Must be set up before the Back handler, which may stop the event. */
 export function watchAddress(): void {
-  let settled = false
+  let hasLoaded = false
   afterLoad(700, () => {
-    settled = true
+    hasLoaded = true
   })
-  // `popstate` tells only which history entry was reached, not which one was left. So `ours` notes whether the entry that shows now was made by
+  // `popstate` tells only which history entry was reached, not which one was left. So `isOurs` notes whether the entry that shows now was made by
   // `history.ts`.
-  let ours = isOwnEntry(history.state)
+  let isOurs = isOwnEntry(history.state)
   for (const way of ['pushState', 'replaceState'] as const) {
     const change = history[way].bind(history)
     history[way] = (state: unknown, unused, url) => {
       change(state, unused, url)
-      ours = isOwnEntry(state)
-      if (settled && way === 'pushState' && !ours) slideSoon()
+      isOurs = isOwnEntry(state)
+      if (hasLoaded && way === 'pushState' && !isOurs) slideSoon()
     }
   }
-  let left = false
+  let wasOurs = false
   addEventListener(
     'popstate',
     event => {
-      left = ours
-      ours = isOwnEntry(event.state)
+      wasOurs = isOurs
+      isOurs = isOwnEntry(event.state)
     },
     true,
   )
   addEventListener('popstate', () => {
-    if (settled && !left && !ours) slideSoon()
+    if (hasLoaded && !wasOurs && !isOurs) slideSoon()
   })
 }
 

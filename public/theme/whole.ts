@@ -1,8 +1,8 @@
 // A list that fits into its card gets the class `whole`, and no scroller of its own: inside a scroller, its headings would scroll away with the page.
 const markIfWhole: ResizeObserverCallback = changes => {
   for (const { target } of changes) {
-    const isBox = getComputedStyle(target).maxHeight !== 'none'
-    target.classList.toggle('whole', !isBox && target.scrollWidth <= target.clientWidth)
+    const hasMaxHeight = getComputedStyle(target).maxHeight !== 'none'
+    target.classList.toggle('whole', !hasMaxHeight && target.scrollWidth <= target.clientWidth)
   }
 }
 let sizeObserver: ResizeObserver | undefined

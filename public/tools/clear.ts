@@ -4,12 +4,12 @@ import { askRemoval, client, deleteRefusal } from '../page/index.ts'
 import { counted, html, type Markup } from '../theme/index.ts'
 import { readPapers, refresh, reread } from './load.ts'
 import { log } from './log.ts'
-import { KINDS, page, place, scopeOf, type Call, type Kind, type Paper } from './state.ts'
+import { chosenAccountIds, chosenPlace, KINDS, page, type Call, type Kind, type Paper } from './state.ts'
 
 const signedOf = (papers: Paper[]): number => papers.filter(({ status }) => status === 'signed').length
 
 /** Deletes documents with their stock movements, all or none. Answers null, or why not. */
-async function purge(papers: Paper[]): Promise<string | null> {
+async function purgeDocuments(papers: Paper[]): Promise<string | null> {
   if (!papers.length) return null
   const ids = papers.map(({ id }) => id)
   const { error, status } = await client.rpc('rn_purge_documents', { p_ids: ids, p_signed: signedOf(papers) })
@@ -22,7 +22,7 @@ async function purge(papers: Paper[]): Promise<string | null> {
   return `Stock movements not cleared, so nothing was deleted: ${error.message}`
 }
 
-async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
+async function removeRows(kind: Kind, column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
   const rows = () => client.from(KINDS[kind].table as 'rn_payments')
   for (const some of batches(ids)) {
     // oxlint-disable-next-line fieldhand/one-way -- deletes test data after a question
@@ -35,9 +35,9 @@ async function remove(kind: Kind, column: 'id' | 'account_id', ids: string[]): P
 
 /** Deletes calls with their documents. If only the documents could be deleted, the answer says so. */
 async function removeCalls(papers: Paper[], column: 'id' | 'account_id', ids: string[]): Promise<string | null> {
-  const held = await purge(papers)
-  if (held !== null) return held
-  const why = await remove('visits', column, ids)
+  const purgeProblem = await purgeDocuments(papers)
+  if (purgeProblem !== null) return purgeProblem
+  const why = await removeRows('visits', column, ids)
   return why !== null && papers.length
     ? `${counted(papers.length, 'document')} deleted, but not their visits: ${why}`
     : why
@@ -54,7 +54,7 @@ async function changedSince({ id, updated_at }: Call): Promise<string | null> {
 function askAndDelete(
   title: string,
   body: Markup,
-  isTyped: boolean,
+  mustTypeWord: boolean,
   work: () => Promise<string | null>,
   doneWords: string,
 ): void {
@@ -62,7 +62,7 @@ function askAndDelete(
     title,
     body,
     act: 'Delete',
-    word: isTyped && 'DELETE',
+    word: mustTypeWord && 'DELETE',
     work: async () => {
       const why = await work()
       log(why === null ? `✓ ${doneWords}` : `✗ ${why}`)
@@ -76,7 +76,7 @@ async function papersOf(kind: Kind, call?: string): Promise<Paper[] | null> {
   if (kind !== 'documents' && kind !== 'visits') return []
   const answer = call
     ? await rnFetchAll(() => client.from('rn_invoices').select('id, status, visit_id').eq('visit_id', call))
-    : await readPapers(scopeOf(page))
+    : await readPapers(chosenAccountIds(page))
   if (!isLive(answer)) {
     log(`✗ ${answer.error?.message ?? NO_SIGNAL}`)
     return null
@@ -109,15 +109,15 @@ export async function askClear(kind: Kind): Promise<void> {
   if (!papers) return
   const { ACCT, ACCTS } = page
   const { label } = KINDS[kind]
-  const where = place()
-  const ids = scopeOf(page)
+  const where = chosenPlace()
+  const ids = chosenAccountIds(page)
   askAndDelete(
     `Delete ${label}?`,
     html`<p>From <b>${where}</b>${!ACCT && ` — all ${counted(ACCTS!.length, 'account')}`}. This cannot be undone.</p>${alsoDeletedWords(kind, papers)}`,
     !ACCT || kind === 'documents',
     async () => {
-      if (kind === 'documents') return purge(papers)
-      return kind === 'visits' ? removeCalls(papers, 'account_id', ids) : remove(kind, 'account_id', ids)
+      if (kind === 'documents') return purgeDocuments(papers)
+      return kind === 'visits' ? removeCalls(papers, 'account_id', ids) : removeRows(kind, 'account_id', ids)
     },
     `cleared ${label} from ${where}`,
   )

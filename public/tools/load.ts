@@ -4,7 +4,7 @@ import { boxOf, client, newest, refocus, withViewLocked } from '../page/index.ts
 import { totOf } from '../session/index.ts'
 import { $, assign, html, redraw } from '../theme/index.ts'
 import { log } from './log.ts'
-import { changed, KINDS, page, scopeOf, type Call, type Found, type Kind } from './state.ts'
+import { changed, chosenAccountIds, KINDS, page, type Call, type Found, type Kind } from './state.ts'
 
 const readAccounts = (territory: string) =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory).order('name'))
@@ -21,7 +21,7 @@ let shownCalls = callsPerPress
 
 /** The newest calls: of one account all, of several the latest dozen of each and the open ones. `left`: how many more there are to show. */
 async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: Call[]; left: number } }> {
-  const known = await forIds(ids, some =>
+  const allCalls = await forIds(ids, some =>
     rnFetchAll(() =>
       client
         .from((ids.length === 1 ? 'rn_visits' : 'rn_recent_visits') as 'rn_recent_visits')
@@ -29,9 +29,11 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
         .in('account_id', some),
     ),
   )
-  const newest = known.data.toSorted((a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!))
+  const newest = allCalls.data.toSorted(
+    (a, b) => b.visit_date!.localeCompare(a.visit_date!) || a.id!.localeCompare(b.id!),
+  )
   const shown = newest.slice(0, shownCalls).map(({ id }) => id!)
-  const found = await forIds(shown, some =>
+  const details = await forIds(shown, some =>
     rnFetchAll(() =>
       client
         .from('rn_visits')
@@ -39,10 +41,10 @@ async function readCalls(ids: string[]): Promise<ReadResult & { data: { calls: C
         .in('id', some),
     ),
   )
-  const calls = found.data
+  const calls = details.data
     .map(({ rn_visit_lines: [lines], ...call }) => ({ ...call, lines: lines!.count }))
     .sort((a, b) => shown.indexOf(a.id) - shown.indexOf(b.id))
-  return { ...(isLive(known) ? found : known), data: { calls, left: newest.length - shown.length } }
+  return { ...(isLive(allCalls) ? details : allCalls), data: { calls, left: newest.length - shown.length } }
 }
 
 /** The numbers of calls and documents, which the database keeps for each account. */
@@ -55,9 +57,9 @@ async function readTallies(ids: string[]): Promise<ReadResult & { data: Record<'
 }
 
 /** The kinds whose rows have to be counted. For calls and documents the database keeps the numbers. */
-const others: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
+const countedKinds: Kind[] = ['shelf', 'contacts', 'employees', 'settings', 'payments', 'spiffruns']
 
-async function count(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
+async function countRows(table: string, ids: string[]): Promise<ReadResult & { data: number }> {
   const answers = await Promise.all(
     batches(ids).map(some =>
       client
@@ -71,7 +73,7 @@ async function count(table: string, ids: string[]): Promise<ReadResult & { data:
   return { error, statusText, data: answers.reduce((sum, answer) => sum + (answer.count ?? 0), 0) }
 }
 
-async function read(territory: string, account: string): Promise<Found & { unread: Set<string> }> {
+async function readChosen(territory: string, account: string): Promise<Found & { unread: Set<string> }> {
   const unread = new Set<string>()
   const ifLive = async <T>(reading: Promise<ReadResult & { data: T }>): Promise<T | null> => {
     const answer = await reading
@@ -85,31 +87,31 @@ async function read(territory: string, account: string): Promise<Found & { unrea
   const ACCT = ACCTS?.find(({ id }) => id === account) ?? null
   const found = { TERR, ACCTS, ACCT, VISITS: null, LEFT: 0, COUNTS: {}, unread }
   if (!ACCTS) return found
-  const ids = scopeOf(found)
+  const ids = chosenAccountIds(found)
   const [calls, tallies, ...counts] = await Promise.all([
     ifLive(readCalls(ids)),
     ifLive(readTallies(ids)),
-    ...others.map(kind => ifLive(count(KINDS[kind].table, ids))),
+    ...countedKinds.map(kind => ifLive(countRows(KINDS[kind].table, ids))),
   ])
   const { visits, documents } = tallies ?? { visits: null, documents: null }
   return {
     ...found,
     VISITS: calls?.calls ?? null,
     LEFT: calls?.left ?? 0,
-    COUNTS: { visits, documents, ...Object.fromEntries(others.map((kind, i) => [kind, counts[i]])) },
+    COUNTS: { visits, documents, ...Object.fromEntries(countedKinds.map((kind, i) => [kind, counts[i]])) },
   }
 }
 
 /** Counts the lines of calls. That takes longer than all the rest, so the page doesn't wait for it. */
 const countLines = newest(
-  (ids: string[]) => count('rn_visit_lines', ids),
+  (ids: string[]) => countRows('rn_visit_lines', ids),
   async answer => {
     page.COUNTS.lines = isLive(answer) ? answer.data : null
     await changed('found')
   },
 )
 
-export const load = newest(read, async ({ unread, ...found }) => {
+export const load = newest(readChosen, async ({ unread, ...found }) => {
   assign(page, found)
   if (found.ACCTS) {
     redraw(
@@ -120,7 +122,7 @@ export const load = newest(read, async ({ unread, ...found }) => {
   }
   for (const why of unread) log(`✗ ${why}`)
   await changed('found')
-  if (found.ACCTS) void countLines(scopeOf(found))
+  if (found.ACCTS) void countLines(chosenAccountIds(found))
   return !unread.size
 })
 

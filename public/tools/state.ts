@@ -39,6 +39,7 @@ interface Account {
   name: string
 }
 
+/** What was read about the chosen territory and account. */
 export interface Found {
   TERR: Territory | null
   /** The territory's accounts. */
@@ -64,9 +65,9 @@ export const page: Found & { ME: Partial<Profile> | null; TERRS: Territory[] } =
 }
 
 /** The name of the chosen account, or of the territory if it is all of them. */
-export const place = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
+export const chosenPlace = (): string => page.ACCT?.name ?? `territory ${page.TERR?.name}`
 
-export const scopeOf = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>
+export const chosenAccountIds = ({ ACCT, ACCTS }: Pick<Found, 'ACCT' | 'ACCTS'>): string[] =>
   (ACCT ? [ACCT] : (ACCTS ?? [])).map(({ id }) => id)
 
 /** The event `found`: the chosen accounts were read, or could not be. */

@@ -31,6 +31,8 @@ export const clashesForMe = (unread: unknown): Clash[] =>
 
 /** All clashes that this login hasn't read yet: those noted on this device, and those that came with the list of calls. */
 export function unreadClashes(): ClashingCall[] {
-  const told = [...page.VISITS_BY.values()].flat().map(visit => ({ ...visit, clashes: clashesForMe(visit.unread) }))
-  return [...rnClashes.all(), ...told.filter(({ clashes }) => clashes.length)]
+  const fromServer = [...page.VISITS_BY.values()]
+    .flat()
+    .map(visit => ({ ...visit, clashes: clashesForMe(visit.unread) }))
+  return [...rnClashes.all(), ...fromServer.filter(({ clashes }) => clashes.length)]
 }

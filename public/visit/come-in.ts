@@ -1,5 +1,5 @@
 // Opens the page for the person who has signed in: with the list of the territory, or with the store that the address names.
-import { client, isForReps, isOthersTerritory, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
+import { client, isOthersTerritory, mayUseRepPage, readTerritories, settleTerritory, yourLogin } from '../page/index.ts'
 import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { html, whenIdle } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
@@ -15,33 +15,33 @@ import { warmQuietly } from './warm.ts'
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (!isForReps(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
-  const want = rnParam('t') ?? territory_id ?? null
+  if (!mayUseRepPage(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
+  const territoryId = rnParam('t') ?? territory_id ?? null
   // These requests leave in the order in which their answers are needed, because a weak line carries only a few at a time.
   const territories = Promise.resolve(readTerritories())
-  const a = rnParam('a')
+  const storeId = rnParam('a')
   const startsNew = rnParam('new') === '1'
-  if (want && a && !startsNew) void beginSheet(a)
-  if (want) beginList(want, !!a)
+  if (territoryId && storeId && !startsNew) void beginSheet(storeId)
+  if (territoryId) beginList(territoryId, !!storeId)
   const week = rnLoadWeekEnd(client, distributor_id)
   // If the address names a store, its sheet opens first, and the device's copy of the settings for calls (`rules.ts`) is good enough: they hardly
   // ever change, and the rep is waiting. `renewRules` reads them from the server below.
-  const rules = want ? loadRules(want, { fromDevice: !!a }) : null
+  const rules = territoryId ? loadRules(territoryId, { fromDevice: !!storeId }) : null
   void loadCanon()
-  const isBarred = want ? isOthersTerritory(want, me) : false
-  const asked = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
-  page.TERR = await settleTerritory(me, want, asked, territories)
+  const isOthers = territoryId ? isOthersTerritory(territoryId, me) : false
+  const territoryQuestion = { page: 'visit.html', what: 'A call is made on one account, in one territory' }
+  page.TERR = await settleTerritory(me, territoryId, territoryQuestion, territories)
   if (!page.TERR) return
-  page.IS_OTHERS = await isBarred
+  page.IS_OTHERS = await isOthers
   const { id } = page.TERR
   void rules?.then(loadStock)
-  void whenIdle().then(() => (a ? renewRules(id) : loadVanRules(id)))
-  await Promise.all([loadStores(!a), loadHeld(), rules, week])
+  void whenIdle().then(() => (storeId ? renewRules(id) : loadVanRules(id)))
+  await Promise.all([loadStores(!storeId), loadHeld(), rules, week])
   // Takes `new` off the address: at the next reload it would begin another call, and what was typed on this one would be thrown away.
-  if (startsNew) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
-  if (accountWith(a)) {
+  if (startsNew) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a: storeId }))
+  if (accountWith(storeId)) {
     void whenIdle().then(loadMarks).then(renderPick)
-    await openAccount(a!, { isInAddress: true, startsNew })
+    await openAccount(storeId!, { isInAddress: true, startsNew })
   } else {
     await loadMarks()
     renderPick()

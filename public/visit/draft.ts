@@ -18,8 +18,8 @@ import { linesOfJob } from './lines.ts'
 import { accountWith, changed, page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
 
-const prefix = 'rn.draft.'
-const keyFor = (account: string) => prefix + account
+const keyPrefix = 'rn.draft.'
+const keyFor = (account: string) => keyPrefix + account
 const momentOf = ({ head }: VisitJob) => head.updated_at!
 
 /** The draft of a store. A device keeps one for each. */
@@ -32,8 +32,8 @@ export function draftOf(account: string): VisitJob | null {
 export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
   device
     .keys()
-    .filter(key => key.startsWith(prefix))
-    .flatMap(key => draftOf(key.slice(prefix.length)) ?? [])
+    .filter(key => key.startsWith(keyPrefix))
+    .flatMap(key => draftOf(key.slice(keyPrefix.length)) ?? [])
     .filter(
       ({ head, rows }) =>
         rows.length > 0 &&
@@ -42,6 +42,7 @@ export const strandedDrafts = (): (VisitJob & { label?: VisitLabel })[] =>
         !accountWith(head.account_id),
     )
 
+/** The timer that writes the draft soon after the rep has typed; undefined when nothing is left to write. */
 let DRAFT_T: number | undefined
 /** Whether typing writes a draft. Not while a call is being opened: the page fills the boxes itself then. */
 let DRAFT_ARMED = false
@@ -75,7 +76,7 @@ function deleteIfSame(account: string, at: string | undefined): void {
   if (DRAFT_OWN?.at === at) DRAFT_OWN = null
 }
 
-function write(): void {
+function writeDraft(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
   void changed('work')
@@ -107,7 +108,7 @@ function sayIfFull(isKept: boolean): void {
 export function draftSave(): void {
   if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)
-  DRAFT_T = window.setTimeout(write, 250)
+  DRAFT_T = window.setTimeout(writeDraft, 250)
 }
 
 /**
@@ -115,7 +116,7 @@ export function draftSave(): void {
  * Undefined if there is no draft.
  */
 export function draftFlush(): string | undefined {
-  if (DRAFT_T !== undefined) write()
+  if (DRAFT_T !== undefined) writeDraft()
   return DRAFT_OWN?.at
 }
 
@@ -141,6 +142,7 @@ export function allowDraft(on: boolean): void {
   DRAFT_ARMED = on
 }
 
+/** Deletes the store's draft, whichever call it belongs to. */
 export function draftClear(account: string): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
@@ -148,28 +150,31 @@ export function draftClear(account: string): void {
 }
 
 /** Whether a draft belongs to this call, or to one that was merged into it. */
-export const isOf = ({ head }: VisitJob, { id, merged }: Pick<Visit, 'id' | 'merged'>): boolean =>
+export const isDraftOf = ({ head }: VisitJob, { id, merged }: Pick<Visit, 'id' | 'merged'>): boolean =>
   head.id === id || !!merged?.includes(head.id)
 
 /** Deletes the draft of a call that is over or was discarded. */
 export function dropDraft(account: string, id: string): void {
   draftFlush()
   const draft = draftOf(account)
-  if (draft && isOf(draft, { id })) device.remove(keyFor(account))
+  if (draft && isDraftOf(draft, { id })) device.remove(keyFor(account))
 }
 
 /** After a save: deletes the draft of the time `savedAt`, which the save has sent. What was typed since becomes a new draft. */
 export function settleDraft(visit: Visit, savedAt: string | undefined): void {
   deleteIfSame(visit.account_id, savedAt)
-  if (page.VISIT === visit) write()
+  if (page.VISIT === visit) writeDraft()
 }
 
 export interface Restored {
   lines: Line[]
   /** How many parts the draft changes on the call. */
   n: number
+  /** When it was typed. */
   at: string
+  /** The date of the call. */
   date: string
+  /** Counts of an earlier day, now on a new call. */
   isOld: boolean
 }
 
@@ -200,14 +205,14 @@ export function restoreDraft(draft: VisitJob, visit: Visit, lines: Line[], held?
   // reduced. The reduced one counts.
   const rows = known!.rows.map(row => ({ ...row, ordered: possibleValues(row.ordered).at(-1) }))
   const onFile = { at: visit.updated_at ?? '', head: { ...known!.head, merged: visit.merged }, rows }
-  const job = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)
+  const merged = mergedIntoNewer(held ? withHeldShelf(typed, held) : withoutHeldShelf(typed), onFile)
   // Stock levels in the draft that are older than those on the shelf are dropped.
   const shelf = new Map(page.SHELVES.get(account_id)?.map(row => [row.id, Date.parse(row.updated_at ?? '')]))
-  const parRows = job.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
-  const restoredLines = linesOfJob(account_id, { ...job, parRows })
+  const parRows = merged.parRows.filter(row => !(shelf.get(row.id!)! > Date.parse(row.updated_at!)))
+  const restoredLines = linesOfJob(account_id, { ...merged, parRows })
 
   const n = countDifferences(lines, restoredLines)
-  const { visit_date, week_ending = null, notes = null } = job.head
+  const { visit_date, week_ending = null, notes = null } = merged.head
   if (!n && visit_date === visit.visit_date && week_ending === visit.week_ending && notes === visit.notes) {
     if (page.SHELVES.has(account_id)) deleteIfSame(account_id, momentOf(draft))
     return null

@@ -1,5 +1,5 @@
 // Handles presses on the page, and the browser's Back and Forward.
-import { rnClashes, rnFixedPaper, rnWorkOn } from '../data/index.ts'
+import { rnClashes, rnPaperToCheck, rnWorkOn } from '../data/index.ts'
 import { boxOf, client, tell, waitBriefly, withButtonOff } from '../page/index.ts'
 import { rnParam } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
@@ -41,24 +41,24 @@ async function save(): Promise<void> {
   // After a save the sheet is opened again, but not if the rep has typed on or left it, or if the call was finished here or elsewhere.
   const isOver = !visit?.id || statusHere({ id: visit.id, status: visit.status }) !== 'open'
   if (!isThere() || isOver || !isShowing('sheet') || sheetChanged() || isInBox()) return void readInBackground(visit!)
-  const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
+  const [boxScroll, pageScroll] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
   // The list is only read here. It is drawn when the rep goes back to it.
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadList() })
-  $('sheetBox').scrollTop = inBox
-  scrollTo(0, onPage)
+  $('sheetBox').scrollTop = boxScroll
+  scrollTo(0, pageScroll)
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
 }
 
 /** Notes that the rep has read a call's clashes. Without signal the server doesn't learn it, and they show again with the next list. */
-async function readClashes(id: string, account: string): Promise<void> {
+async function markClashesRead(id: string, account: string): Promise<void> {
   rnClashes.seen(id)
   const visit = page.VISITS_BY.get(account)?.find(one => one.id === id)
-  const isTold = clashesForMe(visit?.unread).length > 0
+  const isOnServer = clashesForMe(visit?.unread).length > 0
   if (visit) visit.unread = null
   renderPick()
   // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
-  if (isTold) await client.from('rn_visits').update({ unread: null }).eq('id', id).select('id')
+  if (isOnServer) await client.from('rn_visits').update({ unread: null }).eq('id', id).select('id')
 }
 
 function pickClick(event: Event): void {
@@ -66,21 +66,21 @@ function pickClick(event: Event): void {
   const button = target.closest<HTMLElement>(
     '[data-open], [data-new], [data-past], [data-cancel], [data-doc], [data-read]',
   )
-  const { open, visit: resumes, new: fresh, past, cancel, doc, read: clash, account } = button?.dataset ?? {}
+  const { open, visit: resumes, new: newCallAt, past, cancel, doc, read: clash, account } = button?.dataset ?? {}
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
     if (visit) void cancelSavedVisit(visit, false)
   } else if (past) void showHistory(past)
-  else if (clash) void readClashes(clash, account!)
+  else if (clash) void markClashesRead(clash, account!)
   else if (doc) {
-    rnFixedPaper.seen(doc)
+    rnPaperToCheck.seen(doc)
     const isNews = NEWS.some(({ id }) => id === doc)
     // oxlint-disable-next-line fieldhand/one-way -- the rep has read it
     const read = isNews && client.from('rn_invoices').update({ unread_by: null }).eq('id', doc).select('id')
     // The page waits a moment until the server has noted that the rep has read the news. Without an answer, the document opens all the same.
     void waitBriefly(Promise.resolve(read)).then(() => goToDoc(doc, '', account))
-  } else if (fresh) void openAccount(fresh, { startsNew: true })
+  } else if (newCallAt) void openAccount(newCallAt, { startsNew: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
     if (id) void openAccount(id, { resumes })
@@ -114,11 +114,11 @@ async function showStock(): Promise<void> {
 /** Runs when the catalogue has come or changed. Parts may have other keys now, so everything that the page keeps by part is read again. */
 async function readByNewKeys(): Promise<void> {
   forgetPrices()
-  const van = page.AVAIL.size ? loadStock() : null
+  const vanRead = page.AVAIL.size ? loadStock() : null
   const account = page.ACCOUNT
   if (!account || !page.VISIT || isShowing('pick')) return
-  const call = page.READONLY ? [] : [loadRequests(), loadPaper()]
-  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0), van, ...call])
+  const callReads = page.READONLY ? [] : [loadRequests(), loadPaper()]
+  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0), vanRead, ...callReads])
   if (isShowing('sum')) return renderSummary()
   if (!isShowing('sheet')) return
   redrawPast()
@@ -126,13 +126,13 @@ async function readByNewKeys(): Promise<void> {
 }
 
 function followAddress(): void {
-  const a = rnParam('a')
-  if (isShowing('sheet') && !page.READONLY && a === page.ACCOUNT?.id) return
+  const storeId = rnParam('a')
+  if (isShowing('sheet') && !page.READONLY && storeId === page.ACCOUNT?.id) return
   // Unsaved work goes into the draft before another view opens.
   draftFlush()
   // If the store has several open calls, the last one on screen opens again.
-  const resumes = page.VISIT?.account_id === a ? page.VISIT?.id : null
-  if (accountWith(a)) void openAccount(a!, { fromHistory: true, resumes })
+  const resumes = page.VISIT?.account_id === storeId ? page.VISIT?.id : null
+  if (accountWith(storeId)) void openAccount(storeId!, { fromHistory: true, resumes })
   else showPick()
 }
 
@@ -162,9 +162,9 @@ export function wireEvents(): void {
     if (!isListWhole) void loadAll()
   })
   addEventListener('rn-outbox-changed', ({ detail }) => {
-    const gone = detail?.discarded
+    const discarded = detail?.discarded
     // The held count of this call was discarded. What it changed on the shelf was never sent, so the next save of this sheet has to send it.
-    if (gone?.kind === 'visit-save' && page.VISIT?.known && gone.payload.head.id === page.VISIT.id)
+    if (discarded?.kind === 'visit-save' && page.VISIT?.known && discarded.payload.head.id === page.VISIT.id)
       page.VISIT.known.shelf = undefined
   })
   // Other tabs may send held work of the store that is open here, but not while the rep is typing or a customer is signing.

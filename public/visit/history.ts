@@ -13,12 +13,14 @@ type VisitLine = Pick<Row<'rn_visit_lines'>, 'visit_id' | 'part_no' | 'counted' 
 
 interface History {
   past: PastVisit[]
+  /** How many past calls the store has, with those that weren't read. */
   total: number
   byPart: typeof page.HISTORY
   /** False when there was no signal and no copy on the device. */
   isAnswered: boolean
 }
 
+/** How many calls a store has in all. `visits`: those that are known, maybe only the latest. */
 export const totalOf = (visits: PastVisit[]): number => visits[0]?.calls ?? visits.length
 
 /** A store's calls, newest first. The list knows the latest ones; `all` reads the rest, too. */
@@ -48,7 +50,7 @@ export async function readHistory(account: string, except: string | null): Promi
   // the same as on its own sheet. So the device's copy can answer all requests of both sheets.
   const open = others.find(({ status }) => status === 'open')
   const steps = batches(others.filter(visit => visit !== open).slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
-  const begun = open && readLines(open.id)
+  const openLines = open && readLines(open.id)
   // The calls are read in steps, so that the first requests stay the same when the rep wants to see more past calls or fewer.
   const answers = await Promise.all(
     steps.map(some =>
@@ -64,19 +66,19 @@ export async function readHistory(account: string, except: string | null): Promi
     ),
   )
   const failed = answers.findIndex(({ error }) => error)
-  const read: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
-  const shown = new Set(steps.slice(0, read.length).flat())
+  const readSteps: { data: VisitLine[] }[] = answers.slice(0, failed < 0 ? undefined : failed)
+  const shown = new Set(steps.slice(0, readSteps.length).flat())
   // `keyOf` needs the catalogue.
-  const [lines] = await Promise.all([begun, loadCanon()])
+  const [lines] = await Promise.all([openLines, loadCanon()])
   if (lines && !lines.error) {
-    read.push(lines)
+    readSteps.push(lines)
     shown.add(open!)
   }
   const past = others.filter(visit => shown.has(visit)).slice(0, page.HISTORY_DEPTH)
   const byPart: History['byPart'] = new Map()
-  const places = new Map(past.map(({ id }, i) => [id, i]))
-  for (const { visit_id, part_no, counted, ordered, delivered } of read.flatMap(({ data }) => data)) {
-    const place = places.get(visit_id)
+  const placeById = new Map(past.map(({ id }, i) => [id, i]))
+  for (const { visit_id, part_no, counted, ordered, delivered } of readSteps.flatMap(({ data }) => data)) {
+    const place = placeById.get(visit_id)
     if (place === undefined) continue
     const key = keyOf(part_no)
     const slots = byPart.get(key) ?? past.map(() => null)
@@ -95,6 +97,7 @@ export async function readHistory(account: string, except: string | null): Promi
   }
 }
 
+/** Puts a store's past calls onto `page`. */
 export const keepHistory = ({ past, total, byPart }: History): void =>
   void assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: byPart })
 
@@ -117,10 +120,10 @@ export async function showMoreHistory(step: number): Promise<boolean> {
   const history = await readHistory(ACCOUNT!.id, VISIT?.id ?? null)
   // The rep may have opened another call since, or asked for more past calls.
   if (lastRequest !== request || page.VISIT !== VISIT) return true
-  const isShort = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
-  if (isShort) page.HISTORY_DEPTH = HISTORY_DEPTH
-  if (!isShort || history.past.length >= page.PAST.length) keepHistory(history)
-  if (isShort) return false
+  const isIncomplete = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
+  if (isIncomplete) page.HISTORY_DEPTH = HISTORY_DEPTH
+  if (!isIncomplete || history.past.length >= page.PAST.length) keepHistory(history)
+  if (isIncomplete) return false
   device.write('rn.historyDepth', String(page.HISTORY_DEPTH))
   return true
 }

@@ -40,19 +40,19 @@ export function linesOf(shelf: ShelfRow[], saved: CallLine[]): Line[] {
   const keys = shelf.map(row => keyOf(row.part_no))
   // A part that the shelf lists in two spellings has a line for each.
   const isTwice = (key: string) => keys.indexOf(key) !== keys.lastIndexOf(key)
-  const spelled = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
-  const lineKey = (part_no: string) => (spelled.has(part_no) ? `as ${part_no}` : keyOf(part_no))
-  const left = new Map(saved.map(line => [lineKey(line.part_no), line]))
-  const takeLine = (place: string) => {
-    const own = left.get(place)
-    left.delete(place)
+  const listedTwice = new Set(shelf.filter((_, i) => isTwice(keys[i]!)).map(row => row.part_no))
+  const lineKey = (part_no: string) => (listedTwice.has(part_no) ? `as ${part_no}` : keyOf(part_no))
+  const unplaced = new Map(saved.map(line => [lineKey(line.part_no), line]))
+  const takeLine = (key: string) => {
+    const own = unplaced.get(key)
+    unplaced.delete(key)
     return own
   }
   const lines = shelf.map((row, i) => {
     const own = takeLine(lineKey(row.part_no)) ?? takeLine(keys[i]!)
     return own ? asSaved(blankLine(row, i), own) : blankLine(row, i)
   })
-  for (const own of left.values())
+  for (const own of unplaced.values())
     lines.push(asSaved(offShelfLine(own.part_no, own.product_id, null, lines.length), own))
   return lines
 }
@@ -108,6 +108,7 @@ export function suggestedOrder(line: Line): number | null {
   return need && size ? oemCases(need, size, demandFor(line), oemBands()) : need
 }
 
+/** Says why none of an OEM part is suggested although the shelf lacks some; blank for other parts. */
 export function oemNote(line: Line): string {
   const need = defaultOrder(line.par_at_visit, line.counted)
   const size = caseSize(line)

@@ -27,7 +27,7 @@ function lostRow(part = '', qty: number | null = null): HTMLElement {
 type Mode = 'lost' | 'nosale'
 let LOST_MODE: Mode = 'nosale'
 
-const modes = {
+const modeWords = {
   nosale: {
     title: 'No sale on this stop',
     save: 'Save — no sale',
@@ -41,10 +41,10 @@ const modes = {
 }
 
 /** Stops a no-sale on a call with a return: once the call is closed, nobody makes the credit memo for it. */
-async function askForCredit(back: string): Promise<void> {
+async function askForCredit(returned: string): Promise<void> {
   const answer = await askChoice(
     'This call has a return on it',
-    html`<b>${back}</b> is coming back. No sale closes the call, so the store would never get credit for it. Raise the credit memo from the
+    html`<b>${returned}</b> is coming back. No sale closes the call, so the store would never get credit for it. Raise the credit memo from the
     Summary first, or take the return off.`,
     [{ answer: 'summary', words: 'Open the Summary', cls: 'go' }],
   )
@@ -60,20 +60,20 @@ function openLost(mode: Mode): void {
       'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.',
     )
   }
-  const sold = isNoSale && page.PAPER.find(doc => doc.kind !== 'credit' && !isChangeable(doc) && doc.line_count)
-  if (sold) {
+  const soldDoc = isNoSale && page.PAPER.find(doc => doc.kind !== 'credit' && !isChangeable(doc) && doc.line_count)
+  if (soldDoc) {
     return tell(
       'sheetMsg',
-      `This call already has the ${docNamed(sold)}, so it can't be closed as No sale. If that was raised in error, void it first.`,
+      `This call already has the ${docNamed(soldDoc)}, so it can't be closed as No sale. If that was raised in error, void it first.`,
     )
   }
   tell('sheetMsg', '')
-  const back = isNoSale && partsInWords(owedOf().filter(({ qty }) => qty < 0))
-  if (back) return void askForCredit(back)
+  const returned = isNoSale && partsInWords(owedOf().filter(({ qty }) => qty < 0))
+  if (returned) return void askForCredit(returned)
   LOST_MODE = mode
-  $('lostTitle').textContent = modes[mode].title
-  $('lostSub').textContent = modes[mode].sub
-  $('saveLost').textContent = modes[mode].save
+  $('lostTitle').textContent = modeWords[mode].title
+  $('lostSub').textContent = modeWords[mode].sub
+  $('saveLost').textContent = modeWords[mode].save
   $('lostReason').hidden = !isNoSale
   boxOf('lostWhy').value = boxOf('lostNote').value = ''
   const lost = page.LINES.filter(({ lost_qty }) => lost_qty)
@@ -86,7 +86,7 @@ function openLost(mode: Mode): void {
   openModal('mLost', isNoSale ? $('lostWhy') : $('lostRows').querySelector('input')!)
 }
 
-interface Lost {
+interface LostSale {
   line: Line
   qty: number
 }
@@ -95,8 +95,8 @@ interface Lost {
  * Reads the dialog's rows: each part once, with its line on the call or a new one. `wrong`: the part numbers in rows whose part is unknown or whose
  * quantity is missing.
  */
-function readLost(): { lost: Lost[]; wrong: string[] } {
-  const [found, wrong]: [Map<string, Lost>, string[]] = [new Map(), []]
+function readLost(): { lost: LostSale[]; wrong: string[] } {
+  const [found, wrong]: [Map<string, LostSale>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
     const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()
     const qty = Number(row.querySelector<HTMLInputElement>('[data-qty]')!.value) || 0
@@ -113,10 +113,10 @@ function readLost(): { lost: Lost[]; wrong: string[] } {
 }
 
 /** Puts the lost sales on the call, and the reason for a no-sale. Answers a function that takes them off again, for a save that fails. */
-function recordLost(lost: Lost[], reason: string | null): () => void {
+function recordLost(lost: LostSale[], reason: string | null): () => void {
   const { VISIT: visit, LINES: lines } = page
-  const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
-  const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
+  const linesBefore = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
+  const outcomeBefore = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
   for (const line of lines) assign(line, { lost_qty: null, lost_unit_value: null })
   for (const { line, qty } of lost) {
     assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line) })
@@ -124,9 +124,9 @@ function recordLost(lost: Lost[], reason: string | null): () => void {
   }
   if (reason) assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
   return () => {
-    lines.splice(before.length)
-    for (const { line, ...figures } of before) assign(line, figures)
-    assign(visit!, was)
+    lines.splice(linesBefore.length)
+    for (const { line, ...figures } of linesBefore) assign(line, figures)
+    assign(visit!, outcomeBefore)
   }
 }
 

@@ -26,7 +26,7 @@ interface PriceList {
   prices: Map<string, number>
 }
 
-const none: PriceList = { name: '', prices: new Map() }
+const noList: PriceList = { name: '', prices: new Map() }
 
 /** Reads the store's price list; null when that fails. `lines`: reads only the prices of these parts. */
 export async function readList(
@@ -37,21 +37,21 @@ export async function readList(
   const products = lines && [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   try {
     const list = ownList ?? (page.THROW.has(account) ? await usualList(account) : null)
-    if (!list) return none
+    if (!list) return noList
     const read = (some?: string[]) =>
       rnFetchAll(() => {
         const all = client.from('rn_current_prices').select('id, product_id, price').eq('price_list_id', list)
         return some ? all.in('product_id', some) : all
       })
-    const [prices, named] = await Promise.all([
+    const [prices, nameRead] = await Promise.all([
       products ? forIds(products, read) : read(),
       products ? null : client.from('rn_price_lists').select('name').eq('id', list).maybeSingle(),
     ])
-    if (!isLive(prices) || (named && !isLive(named))) return null
+    if (!isLive(prices) || (nameRead && !isLive(nameRead))) return null
     const priced = prices.data.flatMap(({ product_id, price }) =>
       product_id && price !== null ? [[product_id, Number(price)] as const] : [],
     )
-    return { name: named?.data?.name ?? '', prices: new Map(priced) }
+    return { name: nameRead?.data?.name ?? '', prices: new Map(priced) }
   } catch {
     return null
   }

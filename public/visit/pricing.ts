@@ -20,6 +20,7 @@ export const forgetPrices = (): void => {
   isCurrent = false
 }
 
+/** Whether the store's prices are on `page` already, and good. */
 export const isPriced = (account: string): boolean => isCurrent && PRICES_ACC === account
 
 export async function readPricing(account: string) {
@@ -47,15 +48,18 @@ export async function readPricing(account: string) {
     prices: prices.data,
     settings: settings.data,
     list,
+    /** All of this could be read. */
     isWhole: !prices.error && !settings.error && (!isThrow || !!list),
+    /** The prices come from the device's copy, or could not be read. */
     isOld: !isLive(prices) || (isThrow && !list),
     /** False when there was no signal and no copy on the device. */
     isAnswered: [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL),
   }
 }
 
-const unitOf = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
+const unitPrice = (cost: number, incentive: number | null = null) => ({ cost, gross: cost + Number(incentive ?? 0) })
 
+/** Puts a store's prices onto `page`, and its settings for calls. */
 export function keepPricing({
   account,
   prices,
@@ -73,11 +77,11 @@ export function keepPricing({
   page.SUMPRICE = new Map(keepsOld ? page.SUMPRICE : [])
   for (const { id, part_no } of list ? (RN_CANON_ROWS ?? []) : []) {
     const cost = list!.prices.get(id)
-    if (cost !== undefined) page.SUMPRICE.set(keyOf(part_no), unitOf(cost))
+    if (cost !== undefined) page.SUMPRICE.set(keyOf(part_no), unitPrice(cost))
   }
   for (const { part_no, container_cost, incentive_per_container } of prices) {
     if (container_cost !== null)
-      page.SUMPRICE.set(keyOf(part_no), unitOf(Number(container_cost), incentive_per_container))
+      page.SUMPRICE.set(keyOf(part_no), unitPrice(Number(container_cost), incentive_per_container))
   }
   PRICES_ACC = account
   isCurrent = isWhole
@@ -86,23 +90,23 @@ export function keepPricing({
 const isUnpriced = (line: Line): boolean => !!line.product_id && !isOem(line) && !page.SUMPRICE.has(keyOf(line.part_no))
 
 /**
- * Reads the open store's prices unless they are on `page`, and from the price list those of ordered parts that aren't on the shelf. `lost`: other
+ * Reads the open store's prices unless they are on `page`, and from the price list those of ordered parts that aren't on the shelf. `toPrice`: other
  * lines that need a price.
  */
-export async function loadAccountPricing(account: string, lost: Line[] = []): Promise<void> {
+export async function loadAccountPricing(account: string, toPrice: Line[] = []): Promise<void> {
   if (!isPriced(account)) {
     const pricing = await readPricing(account)
     if (page.ACCOUNT?.id === account) keepPricing(pricing)
   }
   // Most calls order only what is on the shelf. Then `others` is empty, and the price list isn't read.
-  const others = [...page.LINES.filter(({ ordered }) => ordered), ...lost].filter(isUnpriced)
+  const others = [...page.LINES.filter(({ ordered }) => ordered), ...toPrice].filter(isUnpriced)
   if (!LIST || !others.length || page.ACCOUNT?.id !== account) return
   // The map is kept here, because `page` may have another store's prices by the time of the answer.
   const { SUMPRICE } = page
   const list = await readList(account, LIST, others)
   for (const { part_no, product_id } of list ? others : []) {
     const cost = list!.prices.get(product_id!)
-    SUMPRICE.set(keyOf(part_no), cost === undefined ? null : unitOf(cost))
+    SUMPRICE.set(keyOf(part_no), cost === undefined ? null : unitPrice(cost))
   }
 }
 

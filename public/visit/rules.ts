@@ -4,9 +4,9 @@ import { client, readWarehouse } from '../page/index.ts'
 import { assign } from '../theme/index.ts'
 import { changed, page } from './state.ts'
 
-let [areRead, areVansRead] = [false, false]
+let [areCallRulesRead, areVanRulesRead] = [false, false]
 /** Whether all settings for calls came from the server, and none from the device's copy. If not, they are read again when the signal is back. */
-export const areRulesRead = (): boolean => areRead && areVansRead
+export const areRulesRead = (): boolean => areCallRulesRead && areVanRulesRead
 
 /**
  * Reads the settings for calls onto `page`. Those that can't be read stay as they were. `fromDevice`: the device's copy will do, if there is one; the
@@ -48,7 +48,7 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
   if (!distributor.error) page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   if (!van.error) page.STOCK_LOC = van.data?.id ?? null
   if (!warehouse.error) page.HAS_WAREHOUSE = !!warehouse.data
-  areRead = [territory, distributor, van, warehouse].every(isLive)
+  areCallRulesRead = [territory, distributor, van, warehouse].every(isLive)
 }
 
 /**
@@ -56,14 +56,14 @@ export async function loadRules(territory_id: string, { fromDevice = false } = {
  * that, so it is read last.
  */
 export async function loadVanRules(territory_id: string): Promise<void> {
-  const [count, seal] = await Promise.all([
+  const [openedCount, seal] = await Promise.all([
     client.from('rn_territory_counts').select('opened_at').eq('territory_id', territory_id).maybeSingle(),
     client.from('rn_van_seals').select('seal').eq('territory_id', territory_id).maybeSingle(),
   ])
   page.VAN_SEAL = seal.data?.seal ?? page.VAN_SEAL
-  areVansRead = isLive(count) && isLive(seal)
-  if (count.error || page.MAY_COUNT === !!count.data) return
-  page.MAY_COUNT = !!count.data
+  areVanRulesRead = isLive(openedCount) && isLive(seal)
+  if (openedCount.error || page.MAY_COUNT === !!openedCount.data) return
+  page.MAY_COUNT = !!openedCount.data
   void changed('rules')
 }
 

@@ -8,7 +8,9 @@ export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'di
   /** A retired store, which is still listed while it has a call to finish. */
   isRetired?: boolean
 }
+/** A part on a store's shelf. */
 export type ShelfRow = Row<'rn_account_products'>
+/** A call on the Visits list, or among a store's past calls. */
 export type PastVisit = Pick<
   Row<'rn_visits'>,
   'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'
@@ -29,6 +31,7 @@ export interface Visit {
   week_ending: string | null
   status: string
   notes: string | null
+  /** `no_sale` if the call was closed without a sale, with the reason that the rep gave; else null. */
   outcome: string | null
   outcome_reason: string | null
   /** `import` for a call that a workbook brought: it was billed elsewhere when it happened. */
@@ -89,6 +92,7 @@ export type Paper = { id: string; kind: string; status: string } & Pick<
 > &
   Partial<Pick<Row<'rn_invoices'>, 'product_kind' | 'again'>>
 
+/** A line of one of the call's documents. */
 export type Billed = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'visit_line_id' | 'part_no' | 'qty' | 'qty_asked'>
 
 /** A special order: a part that no van carries, requested from the distributor. */
@@ -106,11 +110,13 @@ export type SpecialOrder = Pick<
   | 'note'
   | 'account_name'
 >
+/** The store doesn't want a special order that has arrived. The distributor has still to approve that, or has done so (`status`). */
 export interface Turndown {
   status: string
   requested_at: string
 }
 
+/** A special order that has arrived for the store. */
 export type Arrival = Pick<
   Row<'rn_special_orders'>,
   'id' | 'part_no' | 'description' | 'qty' | 'fulfilled_at' | 'invoice_id' | 'loaded_at' | 'van_id'
@@ -140,7 +146,9 @@ export const page = {
   /** The territory's throw-away accounts. */
   THROW: new Set<string>(),
 
+  /** Whether drivers deliver in the territory: with `rep_orders`, the rep takes the order and a driver brings it. */
   DELIVERY: 'none',
+  /** Shares of a case. How much of an OEM part a store sells between two calls decides, by these, whether a case is suggested (`oemCases`). */
   OEM_LOW: 0.25,
   OEM_HIGH: 0.75,
   /** How many units of a part an order may go beyond what the van holds; null while that could not be read. */
@@ -162,6 +170,7 @@ export const page = {
   /** Nothing was ever loaded onto the van, counted on it or sold from it. */
   IS_NEW_VAN: false,
 
+  /** The store that is open, its call, and the lines of the call's sheet. */
   ACCOUNT: null as Account | null,
   VISIT: null as Visit | null,
   LINES: [] as Line[],
@@ -197,12 +206,14 @@ export const page = {
   SUM: [] as number[],
   PAPERLINES: [] as number[],
 
+  /** How many past calls the rep wants to see beside the lines, how many the store has, and those that were read, newest first. */
   HISTORY_DEPTH: Math.max(HISTORY_STEP, parseInt(device.read('rn.historyDepth') ?? '', 10) || 0),
   HISTORY_TOTAL: 0,
   PAST: [] as PastVisit[],
   /** What each past call counted and ordered, by the part's key (`keyOf`); in the order of `PAST`. */
   HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
+  /** How many weeks should lie between two calls at the open store; null if nobody has set that. */
   CALL_WEEKS: null as number | null,
   /** A driver delivers to the open store. */
   ACCT_DELIVERS: false,

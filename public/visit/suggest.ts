@@ -13,7 +13,7 @@ export function defaultOrder(par: Figure, counted: Figure): number | null {
 }
 
 /** A past call, with what it counted and ordered of one part. */
-export interface Point {
+export interface PastCount {
   date: string
   counted: number | null
   ordered: number | null
@@ -28,32 +28,32 @@ export interface Demand {
   perCall: number
 }
 
-const day = 86_400_000
+const dayMs = 86_400_000
 const middayOf = (date: string) => new Date(`${date}T12:00:00`).getTime()
 
 /**
  * What the store has sold between its counts; null with fewer than two of them. `past`: oldest first. What a call orders is on the shelf only after
  * that call's count, so it adds to what is there until the next one.
  */
-export function demandOf(past: Point[], callWeeks: number | null): Demand | null {
-  const points: { date: string; counted: number; between: number }[] = []
+export function demandOf(past: PastCount[], callWeeks: number | null): Demand | null {
+  const points: { date: string; counted: number; orderedSinceLast: number }[] = []
   let carry = 0
   for (const { date, counted, ordered } of past) {
     if (counted !== null) {
-      points.push({ date, counted, between: carry })
+      points.push({ date, counted, orderedSinceLast: carry })
       carry = 0
     }
     carry += ordered ?? 0
   }
   // Only the last four counts: with more, last season's sales would decide this week's order.
-  const used = points.slice(-4)
-  const intervals = used.length - 1
+  const lastCounts = points.slice(-4)
+  const intervals = lastCounts.length - 1
   if (intervals < 1) return null
-  const sold = used
+  const sold = lastCounts
     .slice(1)
-    .reduce((sum, point, i) => sum + Math.max(0, used[i]!.counted + point.between - point.counted), 0)
+    .reduce((sum, point, i) => sum + Math.max(0, lastCounts[i]!.counted + point.orderedSinceLast - point.counted), 0)
   // Rounded, because a day has 23 or 25 hours when the clocks are changed.
-  const days = Math.round((middayOf(used.at(-1)!.date) - middayOf(used[0]!.date)) / day)
+  const days = Math.round((middayOf(lastCounts.at(-1)!.date) - middayOf(lastCounts[0]!.date)) / dayMs)
   if (days < 1) return null
   const weeks = days / 7
   return { perCycle: (sold / weeks) * (callWeeks ?? weeks / intervals), perCall: sold / intervals }

@@ -5,16 +5,17 @@ import { changed, page } from './state.ts'
 
 type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
-const own = views<View>()
-export const { isShowing, asking, staying } = own
+const pageViews = views<View>()
+/** `asking` and `staying` each answer a function that tells later whether the rep has stayed, and asked for no other view (`page/views.ts`). */
+export const { isShowing, asking, staying } = pageViews
 
 export function show(view: View): void {
   for (const one of document.querySelectorAll<HTMLElement>('.view')) one.inert = false
-  own.show(view)
+  pageViews.show(view)
   void changed('work')
 }
 
-const lineOf: Record<View, string> = {
+const messageLines: Record<View, string> = {
   pick: 'pickMsg',
   history: 'histMsg',
   sheet: 'sheetMsg',
@@ -24,7 +25,7 @@ const lineOf: Record<View, string> = {
 
 /** Tells a rep who has left a call what went wrong with it, in the view that shows now. */
 export function tellAway(store: string, words: string): void {
-  tell(lineOf[own.showing() ?? 'pick'], `${store}: ${words}`)
+  tell(messageLines[pageViews.showing() ?? 'pick'], `${store}: ${words}`)
 }
 
 /** Draws the links above a view. `toPick` leads back to the list; with unsaved work the rep is asked first (`save/leave.ts`). */
@@ -36,5 +37,5 @@ export function crumb(id: string, ...steps: (Markup | string)[]): void {
   )
 }
 
-export const toAccount = (id: string, name: string): Markup =>
+export const accountLink = (id: string, name: string): Markup =>
   html`<a href="accounts.html?a=${id}&t=${page.TERR?.id}" title="Open this account's settings">${name}</a>`

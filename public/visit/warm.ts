@@ -28,6 +28,7 @@ const WARM_FRESH_MS = 12 * 3_600_000
 const startDelay = 2500
 const pauseBetween = 400
 
+/** The number of the latest run through the stores. Earlier ones stop when it changes. */
 let WARM_RUN = 0
 /** The letterhead, read once for all stores. */
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
@@ -46,12 +47,14 @@ function stateOf(id: string): string {
   return [id, totalOf(visits) - open.length, ...past.map(visit => visit.id.slice(0, 8))].join(' ')
 }
 
+/** When each store was last made ready, by its `stateOf`. */
 const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
 function warmMark(state: string): void {
   const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
   device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [state]: rnTrueNow() }))
 }
 
+/** Says how many stores are ready for work without signal. */
 function warmSay(): void {
   if (!isSecureContext) {
     return void assign($('warmMsg'), {

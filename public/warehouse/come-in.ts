@@ -8,14 +8,14 @@ import { loadRound, readRound } from './round/read.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
-const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
+const rightsToAsk = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
 
-/** Whether the page has been opened and its lists were read. If `loadCan` gets an answer after that, it has to load the deliveries itself. */
+/** Whether the page has been opened and its lists were read. If `loadRights` gets an answer after that, it has to load the deliveries itself. */
 let isComplete = false
 
 /** Finds out what this login may do here. A question without an answer counts as a no, and is asked again. */
-const loadCan = newest(
-  () => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }, { get: true }))),
+const loadRights = newest(
+  () => Promise.all(rightsToAsk.map(cap => client.rpc('rn_can', { cap }, { get: true }))),
   async answers => {
     const isAdmin = rnIsAdmin(page.ME?.role)
     const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
@@ -59,7 +59,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     .maybeSingle()
     .then(({ data }) => data)
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
-  await loadCan()
+  await loadRights()
   const location = await warehouse
   if (location) showStock(location)
 

@@ -21,6 +21,7 @@ export const foldedRows = <T>(
     return html`${foldHead({ key, label, note: String(rows.length), columns }, isOpen)}${rows.map(row => draw(row, foldAttributes))}`
   })
 
+/** Lets the headings of a table show and hide their rows. */
 export const wireGroups = (body: HTMLElement): void =>
   wireFolds(body, OPENGRP, (key, isOpen) => {
     for (const row of body.querySelectorAll<HTMLElement>(`[data-in="${key}"]`)) row.hidden = !isOpen

@@ -1,9 +1,9 @@
 import type { DeliveryLine } from './state.ts'
 
-type Seen = Pick<DeliveryLine, 'id' | 'part_no' | 'qty'>
+type ShownLine = Pick<DeliveryLine, 'id' | 'part_no' | 'qty'>
 
 /** The columns that mark a delivery as pulled. They name the lines on the screen: if these have changed since, the database records no pull. */
-export const pullOf = (lines: Seen[], pulled_by: string) => ({
+export const pulledColumns = (lines: ShownLine[], pulled_by: string) => ({
   pulled_by,
   pulled_lines: lines.map(({ id, part_no, qty }) => ({ id, part_no, qty })),
 })

@@ -14,7 +14,7 @@ export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
 /** A rep's load ticket as the queue has it. */
 export type Load = Row<'rn_pull_queue'>
-type Ask = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
+type DiscardRequest = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
 
 export const page = {
   ME: null as Partial<Profile> | null,
@@ -25,7 +25,7 @@ export const page = {
   /** Why the last reading of `QUEUE` failed, if it did. `QUEUE` is then an earlier one. */
   UNREAD: '',
   /** Loads that their reps ask the warehouse to discard, by the load's id. */
-  DISCARD_ASKS: new Map<string, Ask>(),
+  DISCARD_ASKS: new Map<string, DiscardRequest>(),
   /** Whether verifying a load also puts it on the van; null while that is not known. */
   POST_ON_VERIFY: null as boolean | null,
 

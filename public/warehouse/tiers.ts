@@ -2,6 +2,7 @@
 // else its month.
 import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 
+/** A heading for rows that are folded away. */
 interface Tier {
   key: string
   label: string

@@ -1,6 +1,7 @@
 // A folded card opens by itself if work waits in it, but only once: a person who folds it again finds it folded.
 import { $, rnScreenWanted, rnShutSet } from '../theme/index.ts'
 
+/** The cards for which this was decided already. */
 const AUTO_OPENED = new Set<string>()
 
 export function openIfWaiting(cardId: string, n: number): void {

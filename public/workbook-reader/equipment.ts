@@ -60,10 +60,10 @@ function machinesOn(rows: Rows, row: number, note: (words: string) => void): Mac
     note(`cost "${written}" is not a number — left blank`)
     return null
   })
-  const each = isNone ? [] : serial.split('/').flatMap(serial => serial.trim() || [])
+  const serialNumbers = isNone ? [] : serial.split('/').flatMap(serial => serial.trim() || [])
   return Array.from({ length: count }, (_, i) => ({
     part_no,
-    serial_no: each[i] ?? null,
+    serial_no: serialNumbers[i] ?? null,
     placed_on: date,
     cost: cost === null ? null : toCents(cost / count),
     note: isDated ? `sheet had "${serial}" in the serial column` : null,

@@ -20,6 +20,7 @@ import { parseShelf } from './runsheet/shelf.ts'
 import { storeBooks, type StoreBook } from './runsheet/stores.ts'
 import { parseVisits } from './runsheet/visits.ts'
 
+/** What the reader has to know before it reads a workbook: the catalogue, the day on which payout weeks end, and today. */
 export interface Known {
   products: { part_no: string; part_short: string | null }[]
   weekEndsOn: number

@@ -3,7 +3,7 @@ import { fileReader, type FromReader, type ReadFile, type ToReader } from './fil
 
 let read: ReadFile
 
-const post = (told: FromReader) => postMessage(told)
+const post = (message: FromReader) => postMessage(message)
 
 addEventListener('message', ({ data }: MessageEvent<ToReader>) => {
   if ('known' in data) read = fileReader(data.known)

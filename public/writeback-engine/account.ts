@@ -11,6 +11,7 @@ export interface Account {
 
 interface Identity {
   name: string
+  /** The store's number, without leading zeros. */
   no: string
   /** What the file is called, without its year. */
   stem: string
@@ -34,7 +35,7 @@ export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
   }
 }
 
-const norm = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
+const normalized = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /**
  * The workbook's store: by its name, then by its number, then by the file's name. Of several stores with the same name, the number tells which it is.
@@ -47,14 +48,14 @@ export function accountOf(
   /** Whether an account is another store, whatever its name: both account numbers are known, and differ. */
   const isOther = ({ id }: Account) => !!custKey(no) && ![custKey(no), ''].includes(custKey(noOf.get(id)))
   const named = (wanted: string) =>
-    accts.filter(account => wanted && norm(account.name) === norm(wanted) && !isOther(account))
+    accts.filter(account => wanted && normalized(account.name) === normalized(wanted) && !isOther(account))
   const numbered = accts.filter(({ id }) => no && noOf.get(id) === no)
   const byName = named(name)
   const byNumber = numbered.length === 1 ? numbered[0] : undefined
-  const isNumbered = byName.every(({ id }) => noOf.get(id))
+  const areAllNumbered = byName.every(({ id }) => noOf.get(id))
   return (
     byName.find(account => numbered.includes(account)) ??
-    (isNumbered ? byNumber : undefined) ??
+    (areAllNumbered ? byNumber : undefined) ??
     byName[0] ??
     named(stem)[0]
   )

@@ -51,15 +51,15 @@ function datesOf({ visit_date, week_ending }: Visit, { dates }: Places): Figure[
 }
 
 function figuresOf({ row, cells }: PlannedRow, dates: Figure[] = []): Figures[] {
-  const on = (at: number, figures: Figure[]) =>
+  const figuresOn = (at: number, figures: Figure[]) =>
     figures.flatMap(([column, value]): Figures['figures'] =>
       value === null ? [] : [[`${colLet(column)}${at}`, value]],
     )
   const counts = cells.map(({ col, counted }): Figure => [col, counted])
   const fills = cells.map(({ col, ordered }): Figure => [col, ordered])
   return [
-    { row, what: 'row', figures: on(row, [...dates, ...counts]), mayKeep: false },
-    { row: row + 1, what: 'fill row', figures: on(row + 1, fills), mayKeep: true },
+    { row, what: 'row', figures: figuresOn(row, [...dates, ...counts]), mayKeep: false },
+    { row: row + 1, what: 'fill row', figures: figuresOn(row + 1, fills), mayKeep: true },
   ]
 }
 

@@ -29,6 +29,7 @@ export interface Written {
   /** The report, line by line. */
   lines: string[]
   bytes: Uint8Array<ArrayBuffer> | null
+  /** How many calls were added, how many were held back because the card may have them already, and how many on the card were filled in. */
   adds: number
   held: number
   filled: number

@@ -61,7 +61,7 @@ function cellsOf(row: string): Cell[] {
 }
 
 /** Puts a cell into a row: in the place of the old one, or else where its column comes, because cells have to be in the order of their columns. */
-function put(row: string, reference: string, make: (old?: Cell) => string): string {
+function putCell(row: string, reference: string, make: (old?: Cell) => string): string {
   const cells = cellsOf(row)
   const old = cells.find(cell => cell.reference === reference)
   const next = cells.find(cell => placeOf(cell.reference).column > placeOf(reference).column)
@@ -72,11 +72,12 @@ function put(row: string, reference: string, make: (old?: Cell) => string): stri
 /** Whether this cell holds a formula that other cells share. */
 const isMaster = ({ content }: Cell) => /<f\s[^>]*\bref\s*=/.test(content)
 
+/** Writes a number into a cell. `kept`: nothing was written, because the cell holds a formula that other cells share. */
 export function setNumber(row: string, reference: string, value: number): { row: string; kept: boolean } {
   const old = cellsOf(row).find(cell => cell.reference === reference)
   if (old && isMaster(old)) return { row, kept: true }
   return {
-    row: put(row, reference, () => `<c r="${reference}"${old?.style ?? ''}><v>${value}</v></c>`),
+    row: putCell(row, reference, () => `<c r="${reference}"${old?.style ?? ''}><v>${value}</v></c>`),
     kept: false,
   }
 }
@@ -87,7 +88,7 @@ const isNumber = (text: string) => /^[1-9]\d{0,14}$/.test(text)
 export const setPart = (row: string, reference: string, part: string): string =>
   isNumber(part)
     ? setNumber(row, reference, Number(part)).row
-    : put(
+    : putCell(
         row,
         reference,
         old => `<c r="${reference}"${old?.style ?? ''} t="inlineStr"><is><t>${xmlEsc(part)}</t></is></c>`,
@@ -96,7 +97,7 @@ export const setPart = (row: string, reference: string, part: string): string =>
 /** Writes the new result of a formula, for programs that show a workbook without calculating it. */
 export function setCached(row: string, reference: string, text: string): string {
   if (!cellsOf(row).some(cell => cell.reference === reference)) return row
-  return put(row, reference, old => {
+  return putCell(row, reference, old => {
     const formula = /<f(?:\s[^>]*?)?(?:\/>|>.*?<\/f>)/s.exec(old!.content)?.[0] ?? ''
     return `<c r="${reference}"${old!.style}${isNumber(text) ? '' : ' t="str"'}>${formula}<v>${xmlEsc(text)}</v></c>`
   })
@@ -108,11 +109,13 @@ export const unhideCol = (sheet: string, column: number): string =>
     const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]
     const hidden = attribute(element, 'hidden')
     if (!(min <= column && column <= max) || (hidden !== '1' && hidden !== 'true')) return element
-    const over = (from: number, to: number) =>
+    const withRange = (from: number, to: number) =>
       from > to
         ? ''
         : element.replace(/(\smin\s*=\s*)(["']).*?\2/, `$1"${from}"`).replace(/(\smax\s*=\s*)(["']).*?\2/, `$1"${to}"`)
     return (
-      over(min, column - 1) + over(column, column).replace(/\shidden\s*=\s*(["']).*?\1/, '') + over(column + 1, max)
+      withRange(min, column - 1) +
+      withRange(column, column).replace(/\shidden\s*=\s*(["']).*?\1/, '') +
+      withRange(column + 1, max)
     )
   })

@@ -2,10 +2,12 @@
 import type { Heading } from './grid.ts'
 
 export type KeyOf = (part: string) => string
-export type Columns = (part: string) => number | undefined
+export type ColumnOf = (part: string) => number | undefined
 
+/** A part number in capitals, without spaces around it. No barcode. */
 export const upc = (part: string): string => part.trim().toUpperCase()
 export const strip0 = (key: string): string => key.replace(/^0+(?=\d)/, '')
+/** A part number without case, punctuation and leading zeros. */
 export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, ''))
 
 /**
@@ -13,7 +15,7 @@ export const squash = (part: string) => strip0(upc(part).replace(/[^A-Z0-9]/g, '
  * never a column that the catalogue knows for another product: 12 and 0012 can be two products, and nobody would notice a count in the wrong column.
  * `canon` answers the product's own number, or nothing for a part that the catalogue lacks.
  */
-export function colMap(headers: Heading[], canon: KeyOf | null = null): Columns {
+export function colMap(headers: Heading[], canon: KeyOf | null = null): ColumnOf {
   const exact = new Map(headers.map(({ part, col }) => [upc(part), col]))
   const productOf = canon ?? (() => '')
   const looser = [(part: string) => strip0(upc(part)), squash, productOf].map(keyOf => ({

@@ -9,6 +9,7 @@ import { fillsOf, newColumns, plan, type NewColumn, type Plan, type PlannedRow, 
 export interface Rules {
   /** How many days after a call on the card another call may be, and still be taken for the same call with another date. 0 switches that off. */
   near: number
+  /** Answers the number that the catalogue has for a part; nothing for a part that it lacks. */
   canon?: KeyOf | null
 }
 
@@ -70,14 +71,14 @@ export function decide(
   const toWrite = own.filter(v => !held.some(each => each.v === v))
   const newOnes = newColumns(toWrite, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...newOnes.map(({ col, name }) => ({ col, part: name }))], canon)
-  const made = plan({ cols, existing: grid.existing, free: grid.freeRows }, toWrite)
-  const filled = fillsOf(made, grid, cols, Sheets['Runsheet']!, isNeeded)
+  const planned = plan({ cols, existing: grid.existing, free: grid.freeRows }, toWrite)
+  const filled = fillsOf(planned, grid, cols, Sheets['Runsheet']!, isNeeded)
   const isHidden = ({ row }: PlannedRow) => filtered.has(row) || filtered.has(row + 1)
-  const hidden = [...made.adds, ...filled].filter(isHidden)
-  const [adds, fills] = [made.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
+  const hidden = [...planned.adds, ...filled].filter(isHidden)
+  const [adds, fills] = [planned.adds.filter(row => !isHidden(row)), filled.filter(row => !isHidden(row))]
   const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = newOnes.filter(({ col }) => used.has(col))
-  return { ...made, adds, fills, hidden, elsewhere, held, added, isFull: newOnes.length === grid.slots.length }
+  return { ...planned, adds, fills, hidden, elsewhere, held, added, isFull: newOnes.length === grid.slots.length }
 }
 
 /** The call on the card that this one probably is: its date is the same, or up to `near` days earlier. */

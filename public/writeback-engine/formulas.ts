@@ -33,6 +33,7 @@ export function shifted(formula: string, rows: number, columns: number): string 
 
 interface Sharer extends Place {
   reference: string
+  /** Where the formula's element begins in the text of the sheet. */
   at: number
   /** The formula's element, and its opening tag. */
   whole: string
@@ -97,20 +98,20 @@ export function moveFormulas(sheet: string, written: Set<string>): string {
  * several cells, which would write over the figure.
  */
 export function neededFormulas(sheet: string): (reference: string) => boolean {
-  const arrays = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
+  const notShared = Array.from(sheet.matchAll(/<f\s[^>]*>/g), ([tag]) => tag).filter(
     tag => attribute(tag, 't') !== 'shared',
   )
-  const ranges = arrays.flatMap(tag => {
+  const ranges = notShared.flatMap(tag => {
     const [from, to = from] = attribute(tag, 'ref')?.split(':') ?? []
     return from ? [[placeOf(from), placeOf(to!)] as const] : []
   })
-  const held = sharedFormulas(sheet).flatMap(({ holder, sharers }) => {
+  const immovable = sharedFormulas(sheet).flatMap(({ holder, sharers }) => {
     if (holder && (sharers.length === 1 || canMove(holder.formula))) return []
     return sharers.filter(({ tag }) => attribute(tag, 'ref')).map(place => [place, place] as const)
   })
   return reference => {
     const { column, row } = placeOf(reference)
-    return [...ranges, ...held].some(
+    return [...ranges, ...immovable].some(
       ([from, to]) => column >= from.column && column <= to.column && row >= from.row && row <= to.row,
     )
   }

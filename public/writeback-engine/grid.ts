@@ -6,7 +6,7 @@ import {
   callsOn,
   layoutOf,
   sumsOn,
-  usualHeads,
+  usualHeadRow,
   type DateColumns,
   type GridCall,
 } from '../workbook-reader/runsheet/grid.ts'
@@ -20,6 +20,7 @@ export interface Heading {
   part: string
 }
 
+/** A column that still waits for a part. */
 export interface Slot {
   col: number
   /** The row of the "Set Up Sheet" from which the column's heading takes its part number. */
@@ -33,7 +34,7 @@ export interface Places {
 }
 
 /** The places that a card has by its template. */
-export const usualPlaces: Places = { heads: usualHeads, dates: { week: 2, month: 4, day: 5, year: 6 } }
+export const usualPlaces: Places = { heads: usualHeadRow, dates: { week: 2, month: 4, day: 5, year: 6 } }
 
 export interface Grid extends Places {
   /** Whether nobody can tell where the card has its parts, or where a date would go. */
@@ -41,8 +42,10 @@ export interface Grid extends Places {
   headers: Heading[]
   /** The calls on the card, by their keys. */
   existing: Set<string>
+  /** The row of the last call that has a date or a week. */
   lastRow: number
   freeRows: number[]
+  /** How many calls have a week. */
   dated: number
   calls: Call[]
   slots: Slot[]
@@ -105,12 +108,12 @@ function readHeadings(
   const first = Math.max(...Object.values(dates)) + 1
   for (let col = first; col <= (sheet['!data']?.[heads - 1]?.length ?? 0); col++) {
     const suRow = setUpRowOf(sheet, heads, col)
-    const shown = valueAt(sheet, heads, col)
-    const named = suRow ? valueAt(setUp, suRow, 2) : undefined
+    const shownPart = valueAt(sheet, heads, col)
+    const setUpPart = suRow ? valueAt(setUp, suRow, 2) : undefined
     // If a program has saved the heading's formula without its result, the part number is taken from the "Set Up Sheet".
-    const part = shown || (named ?? shown)
+    const part = shownPart || (setUpPart ?? shownPart)
     if (part !== undefined) headers.push({ col, part: String(part) })
-    if (suRow && !part && named === undefined && !cellAt(setUp, suRow, 2)?.f) slots.push({ col, suRow })
+    if (suRow && !part && setUpPart === undefined && !cellAt(setUp, suRow, 2)?.f) slots.push({ col, suRow })
   }
   return { headers, slots }
 }

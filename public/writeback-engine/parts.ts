@@ -47,12 +47,12 @@ export async function recalculation(archive: Archive): Promise<Replaced> {
   }
   const workbook = await entryText(archive, workbookPart)
   if (workbook && !workbook.includes('fullCalcOnLoad')) {
-    const asked = '<calcPr fullCalcOnLoad="1"'
+    const calculateOnOpen = '<calcPr fullCalcOnLoad="1"'
     replaced.set(
       workbookPart,
       /<calcPr[\s/>]/.test(workbook)
-        ? workbook.replace(/<calcPr(?=[\s/>])/, asked)
-        : workbook.replace(afterCalculation, next => `${asked}/>${next}`),
+        ? workbook.replace(/<calcPr(?=[\s/>])/, calculateOnOpen)
+        : workbook.replace(afterCalculation, next => `${calculateOnOpen}/>${next}`),
     )
   }
   return replaced

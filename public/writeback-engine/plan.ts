@@ -1,6 +1,6 @@
 // Plans which calls go onto which rows of a card, a store's workbook, and with which figures.
 import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
-import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
+import { strip0, upc, type ColumnOf, type KeyOf } from './columns.ts'
 import { keyOnCard } from './calls.ts'
 import type { Grid, Slot } from './grid.ts'
 import { colLet } from './places.ts'
@@ -8,6 +8,7 @@ import { colLet } from './places.ts'
 export interface VisitLine {
   part_no: string
   counted: number | null
+  /** How many units were put onto the shelf. */
   ordered: number | null
 }
 
@@ -35,6 +36,10 @@ export interface PlannedRow {
   cells: PlannedCell[]
 }
 
+/**
+ * `adds`: calls that the card lacks. `skipped`: calls that it has. `noRoom`: calls without a free row. `missingParts`: parts without a column.
+ * `fills`: figures that the card lacks of calls that it has.
+ */
 export interface Plan {
   adds: PlannedRow[]
   skipped: { v: Visit; why: string }[]
@@ -48,7 +53,7 @@ export interface NewColumn extends Slot {
 }
 
 /** Adds a cell, or its figures to those of the same column: two lines of a call may be one part in two spellings, and both were on the shelf. */
-function add(cells: PlannedCell[], cell: PlannedCell): void {
+function addCell(cells: PlannedCell[], cell: PlannedCell): void {
   const same = cells.find(({ col }) => col === cell.col)
   if (!same) return void cells.push(cell)
   for (const what of ['counted', 'ordered'] as const) {
@@ -65,8 +70,9 @@ function figuresOf({ counted, ordered }: VisitLine): Pick<PlannedCell, 'counted'
   return { counted: count, ordered: figure(ordered) ?? (count === null ? null : 0) }
 }
 
+/** What a card has: its columns, the keys of the calls on it, and the rows that are free for more. */
 interface Room {
-  cols: Columns
+  cols: ColumnOf
   existing: Set<string>
   free: number[]
 }
@@ -74,8 +80,8 @@ interface Room {
 export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: KeyOf = part => part): Plan {
   const made: Plan = { adds: [], skipped: [], noRoom: [], missingParts: new Set(), fills: [] }
   const rows = [...free]
-  const when = ({ visit_date, week_ending }: Visit) => `${visit_date}${week_ending ?? ''}`
-  for (const v of visits.toSorted((a, b) => (when(a) < when(b) ? -1 : Number(when(a) > when(b))))) {
+  const dateKey = ({ visit_date, week_ending }: Visit) => `${visit_date}${week_ending ?? ''}`
+  for (const v of visits.toSorted((a, b) => (dateKey(a) < dateKey(b) ? -1 : Number(dateKey(a) > dateKey(b))))) {
     if (keyOnCard(existing, v)) {
       made.skipped.push({ v, why: 'already on the card' })
       continue
@@ -89,7 +95,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
     for (const line of v.lines) {
       const part = line.part_no
       const col = cols(keyOf(part))
-      if (col) add(cells, { col, part, ...figuresOf(line) })
+      if (col) addCell(cells, { col, part, ...figuresOf(line) })
       else made.missingParts.add(part)
     }
     made.adds.push({ v, row, cells })
@@ -101,7 +107,7 @@ export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: Key
 export function fillsOf(
   { skipped, missingParts }: Plan,
   { rowsOf, existing }: Grid,
-  cols: Columns,
+  cols: ColumnOf,
   sheet: WorkSheet,
   isNeeded: (reference: string) => boolean,
 ): PlannedRow[] {
@@ -127,7 +133,7 @@ export function fillsOf(
       const isFilled = rows.some(each => isTyped(cellAt(sheet, each + 1, col)))
       const isCounted = rows.some(each => !isBlank(cellAt(sheet, each, col)))
       if (isCounted || (ordered && isFilled) || taken.has(`${row} ${col}`)) continue
-      add(cells, { col, part, counted, ordered: isFilled ? null : ordered })
+      addCell(cells, { col, part, counted, ordered: isFilled ? null : ordered })
     }
     for (const { col } of cells) taken.add(`${row} ${col}`)
     return cells.length ? [{ v, row, cells }] : []
@@ -138,7 +144,7 @@ export function fillsOf(
 export function newColumns(
   visits: Visit[],
   { headers, slots }: Pick<Grid, 'headers' | 'slots'>,
-  cols: Columns,
+  cols: ColumnOf,
   canon?: KeyOf | null,
 ): NewColumn[] {
   const names = new Set<string>()

@@ -1,6 +1,7 @@
 // Reads and writes ZIP archives, such as workbooks. Entries that aren't replaced are copied as they were packed, so a workbook keeps them unchanged.
 import { crc32 } from '../session/index.ts'
 
+/** A file in the archive. `mtime` and `mdate`: when it was changed. `csize` and `usize`: its size when packed, and when unpacked. */
 interface Entry {
   name: string
   /** The entry's name, byte for byte: not every program writes names in UTF-8. */
@@ -25,60 +26,61 @@ export interface Archive {
 /** New texts by the names of their entries; null takes an entry out. */
 export type Replaced = Map<string, string | null>
 
+/** The numbers that mark the end of the archive's directory, an entry of the directory, and the header before an entry's bytes. */
 const SIG_EOCD = 0x06054b50
 const SIG_CEN = 0x02014b50
 const SIG_LOC = 0x04034b50
 
-const hasDescriptor = 8
-const deflated = 8
+const descriptorFlag = 8
+const deflateMethod = 8
 
 export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
   const view = new DataView(u8.buffer, u8.byteOffset, u8.byteLength)
-  const two = (at: number) => view.getUint16(at, true)
-  const four = (at: number) => view.getUint32(at, true)
+  const uint16At = (at: number) => view.getUint16(at, true)
+  const uint32At = (at: number) => view.getUint32(at, true)
   // The end of the archive's directory is looked for from the last byte backwards. Only a comment, of 64 KB at most, may follow it.
   const farthest = Math.max(0, u8.length - 66_000)
   let end = u8.length - 22
-  while (end >= farthest && four(end) !== SIG_EOCD) end--
+  while (end >= farthest && uint32At(end) !== SIG_EOCD) end--
   if (end < farthest) throw new Error('not a zip file (no end-of-central-directory record)')
 
   const entries: Entry[] = []
-  for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
-    if (at + 46 > u8.length || four(at) !== SIG_CEN) throw new Error('bad central directory')
-    const nameBytes = u8.subarray(at + 46, at + 46 + two(at + 28))
+  for (let count = uint16At(end + 10), at = uint32At(end + 16); count > 0; count--) {
+    if (at + 46 > u8.length || uint32At(at) !== SIG_CEN) throw new Error('bad central directory')
+    const nameBytes = u8.subarray(at + 46, at + 46 + uint16At(at + 28))
     const name = new TextDecoder().decode(nameBytes)
-    const header = four(at + 42)
-    if (header + 30 > u8.length || four(header) !== SIG_LOC) throw new Error(`bad local header for ${name}`)
+    const header = uint32At(at + 42)
+    if (header + 30 > u8.length || uint32At(header) !== SIG_LOC) throw new Error(`bad local header for ${name}`)
     const entry = {
       name,
       nameBytes,
-      flags: two(at + 8),
-      method: two(at + 10),
-      mtime: two(at + 12),
-      mdate: two(at + 14),
-      crc: four(at + 16),
-      csize: four(at + 20),
-      usize: four(at + 24),
-      extAttr: four(at + 38),
-      dataOff: header + 30 + two(header + 26) + two(header + 28),
+      flags: uint16At(at + 8),
+      method: uint16At(at + 10),
+      mtime: uint16At(at + 12),
+      mdate: uint16At(at + 14),
+      crc: uint32At(at + 16),
+      csize: uint32At(at + 20),
+      usize: uint32At(at + 24),
+      extAttr: uint32At(at + 38),
+      dataOff: header + 30 + uint16At(header + 26) + uint16At(header + 28),
     }
     if (entry.dataOff + entry.csize > u8.length) throw new Error(`${name} is not whole`)
     entries.push(entry)
-    at += 46 + two(at + 28) + two(at + 30) + two(at + 32)
+    at += 46 + uint16At(at + 28) + uint16At(at + 30) + uint16At(at + 32)
   }
   return { u8, entries }
 }
 
-const through = async (bytes: Uint8Array<ArrayBuffer>, way: CompressionStream | DecompressionStream) =>
+const converted = async (bytes: Uint8Array<ArrayBuffer>, way: CompressionStream | DecompressionStream) =>
   new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(way)).arrayBuffer())
 
 export async function entryText({ u8, entries }: Archive, name: string): Promise<string | null> {
   const entry = entries.find(each => each.name === name)
   if (!entry) return null
   const { method, dataOff, csize, crc } = entry
-  if (method !== 0 && method !== deflated) throw new Error(`unsupported compression on ${name}`)
+  if (method !== 0 && method !== deflateMethod) throw new Error(`unsupported compression on ${name}`)
   const packed = u8.subarray(dataOff, dataOff + csize)
-  const content = method === 0 ? packed : await through(packed, new DecompressionStream('deflate-raw'))
+  const content = method === 0 ? packed : await converted(packed, new DecompressionStream('deflate-raw'))
   // A damaged text is refused. Packed again, it would pass for a whole one.
   if (crc32(content) !== crc) throw new Error(`${name} is damaged`)
   return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content)
@@ -90,8 +92,8 @@ interface Packed extends Entry {
 
 async function pack(entry: Entry, text: string): Promise<Packed> {
   const content = new TextEncoder().encode(text)
-  const data = await through(content, new CompressionStream('deflate-raw'))
-  return { ...entry, method: deflated, crc: crc32(content), csize: data.length, usize: content.length, data }
+  const data = await converted(content, new CompressionStream('deflate-raw'))
+  return { ...entry, method: deflateMethod, crc: crc32(content), csize: data.length, usize: content.length, data }
 }
 
 export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Promise<Uint8Array<ArrayBuffer>> {
@@ -103,48 +105,48 @@ export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Pr
     kept.push(text === undefined ? { ...entry, data: u8.subarray(dataOff, dataOff + csize) } : await pack(entry, text))
   }
 
-  const names = kept.reduce((length, { nameBytes }) => length + nameBytes.length, 0)
-  const body = kept.reduce((length, { data }) => length + 30 + data.length, names)
-  const directory = names + 46 * kept.length
-  const whole = new Uint8Array(body + directory + 22)
-  const view = new DataView(whole.buffer)
+  const namesLength = kept.reduce((length, { nameBytes }) => length + nameBytes.length, 0)
+  const directoryStart = kept.reduce((length, { data }) => length + 30 + data.length, namesLength)
+  const directoryLength = namesLength + 46 * kept.length
+  const archiveBytes = new Uint8Array(directoryStart + directoryLength + 22)
+  const view = new DataView(archiveBytes.buffer)
   let at = 0
-  const two = (...values: number[]) => {
+  const writeUint16 = (...values: number[]) => {
     for (const value of values) view.setUint16((at += 2) - 2, value, true)
   }
-  const four = (...values: number[]) => {
+  const writeUint32 = (...values: number[]) => {
     for (const value of values) view.setUint32((at += 4) - 4, value, true)
   }
   const copy = (bytes: Uint8Array) => {
-    whole.set(bytes, at)
+    archiveBytes.set(bytes, at)
     at += bytes.length
   }
   /** Writes the fields that both headers of an entry have: from the ZIP version that is needed to the length of the extra field. */
   const describe = ({ flags, method, mtime, mdate, crc, csize, usize, nameBytes }: Entry) => {
-    two(20, flags & ~hasDescriptor, method, mtime, mdate)
-    four(crc, csize, usize)
-    two(nameBytes.length, 0)
+    writeUint16(20, flags & ~descriptorFlag, method, mtime, mdate)
+    writeUint32(crc, csize, usize)
+    writeUint16(nameBytes.length, 0)
   }
 
   const headers = kept.map(entry => {
     const header = at
-    four(SIG_LOC)
+    writeUint32(SIG_LOC)
     describe(entry)
     copy(entry.nameBytes)
     copy(entry.data)
     return header
   })
   for (const [i, entry] of kept.entries()) {
-    four(SIG_CEN)
-    two(20)
+    writeUint32(SIG_CEN)
+    writeUint16(20)
     describe(entry)
-    two(0, 0, 0)
-    four(entry.extAttr, headers[i]!)
+    writeUint16(0, 0, 0)
+    writeUint32(entry.extAttr, headers[i]!)
     copy(entry.nameBytes)
   }
-  four(SIG_EOCD)
-  two(0, 0, kept.length, kept.length)
-  four(directory, body)
-  two(0)
-  return whole
+  writeUint32(SIG_EOCD)
+  writeUint16(0, 0, kept.length, kept.length)
+  writeUint32(directoryLength, directoryStart)
+  writeUint16(0)
+  return archiveBytes
 }

@@ -38,7 +38,7 @@ const folderGet = () =>
 const folderPut = (folder: FileSystemDirectoryHandle) =>
   inStore('readwrite', store => store.put(folder, page.ME?.id ?? ''))
 
-const unusable = (error: unknown) => tell('msg', `Could not use that folder: ${problemOf(error)}`)
+const sayUnusable = (error: unknown) => tell('msg', `Could not use that folder: ${problemOf(error)}`)
 
 /** Offers to use a folder, if the browser lets pages open one. A tablet has nowhere to save a card, and gets a message instead. */
 export async function showFolder(): Promise<void> {
@@ -69,7 +69,7 @@ async function pickFolder(): Promise<void> {
     tell('msg', `Fieldhand will use "${folder.name}" for your cards on this computer.`, 'ok')
   } catch (error) {
     const isCancelled = error instanceof DOMException && error.name === 'AbortError'
-    if (!isCancelled) unusable(error)
+    if (!isCancelled) sayUnusable(error)
   }
 }
 
@@ -89,15 +89,15 @@ async function updateFolder(): Promise<void> {
       if (entry.kind === 'file' && isCard(entry.name)) files.push(entry)
     }
   } catch (error) {
-    return unusable(error)
+    return sayUnusable(error)
   }
   if (!files.length) return tell('msg', `There are no runsheets (.xlsx) in "${folder.name}".`)
   files.sort((a, b) => a.name.localeCompare(b.name))
-  await run(files.map(inFolder))
+  await run(files.map(cardIn))
 }
 
 /** A card that is read when its turn comes, and replaced only as a whole: the browser writes a copy beside it until that is complete. */
-function inFolder(handle: FileSystemFileHandle): Card {
+function cardIn(handle: FileSystemFileHandle): Card {
   let asRead: File
   return {
     name: handle.name,

@@ -8,6 +8,7 @@ export interface Outcome {
   name: string
   lines: string[]
   state: 'updated' | 'no change' | 'left alone' | 'not saved'
+  /** How many calls were added, how many on the card were filled in, and how many were held back because the card may have them already. */
   adds: number
   filled: number
   held: number
@@ -32,14 +33,14 @@ export function showResult(outcomes: Outcome[], { visits, from }: { visits: numb
   const territory = $<HTMLSelectElement>('terr').selectedOptions[0]?.text ?? 'Territory'
   $('ran').textContent = `${territory} · ${counted(visits, 'visit')} worked in Fieldhand since ${usDate(from)}.`
   page.OUTS = outcomes.flatMap(({ name, out }) => (out ? [{ name, bytes: out }] : []))
-  let outs = 0
+  let downloads = 0
   draw(
     $('cards'),
     html`${outcomes.map(
       outcome => html`<tr>
         <td><b>${outcome.name}</b><br>${pills(outcome)}</td>
         <td>${outcome.lines.map(line => html`<p class="${toneOf(line)}">${line}</p>`)}</td>
-        <td class="n">${outcome.out && html`<button type="button" class="btn" data-out="${outs++}">Download</button>`}</td>
+        <td class="n">${outcome.out && html`<button type="button" class="btn" data-out="${downloads++}">Download</button>`}</td>
       </tr>`,
     )}`,
   )

@@ -8,6 +8,7 @@ import { readTerritory } from './reads.ts'
 import { showResult, type Outcome } from './report.ts'
 import { page } from './state.ts'
 
+/** A workbook to update, from the person's folder or picked by hand. */
 export interface Card {
   name: string
   read: () => Promise<Uint8Array<ArrayBuffer>>
@@ -75,7 +76,7 @@ async function writeOne({ name, read, save }: Card, context: Context): Promise<O
     assign(outcome, { lines, held })
     if (!bytes) return { ...outcome, state: ok ? 'no change' : 'left alone' }
     if (save) {
-      const problem = await save(bytes).then(() => null, notSaved)
+      const problem = await save(bytes).then(() => null, whyNotSaved)
       lines.push(problem ?? 'saved over the card in your folder')
       if (problem) return { ...outcome, state: 'not saved' }
     }
@@ -88,7 +89,7 @@ async function writeOne({ name, read, save }: Card, context: Context): Promise<O
 /** What the file system answers while another program holds a file. */
 const isOpenElsewhere = /lock|in use|NoModification|InvalidState/i
 
-const notSaved = (error: unknown) =>
+const whyNotSaved = (error: unknown) =>
   error instanceof Error && isOpenElsewhere.test(`${error.name} ${error.message}`)
     ? 'NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.'
     : `NOT saved: ${problemOf(error)}`

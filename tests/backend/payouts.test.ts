@@ -5,7 +5,7 @@ import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
 import { readSales, salesIn } from '../../public/dashboard/read.ts'
 import { rnAddDays, rnSetWeekEnd, rnSnapWeekEnd } from '../../public/session/dates/dates.ts'
 import { filedWithin } from '../../public/session/dates/filed.ts'
-import { readPaid } from '../../public/session/documents/payouts.ts'
+import { readPayoutLines } from '../../public/session/documents/payouts.ts'
 import { sum, totOf } from '../../public/session/figures.ts'
 import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
 import { entriesOf } from '../../public/spiffs/org/entries.ts'
@@ -34,7 +34,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
       )) {
         const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
         const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
-        const checkin = { spiff: (await readPaid(client, { list: [week] }, ids)).data }
+        const checkin = { spiff: (await readPayoutLines(client, { list: [week] }, ids)).data }
         const [plain] = await backend.sql(
           `select coalesce(sum(paid) filter (where method <> 'cash'), 0)::float as bank, coalesce(sum(paid) filter (where method = 'cash'), 0)::float as cash
            from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id join accounts a on a.id = l.account_id
@@ -84,7 +84,7 @@ test('after a change of the day that closes the week, everybody still counts pay
         const { data: card } = await client.rpc('rn_spiff_week', { p_account: store, p_week: week })
         const told = {
           page: sum(all.data.lines.map(line => line.paid)),
-          others: sum((await readPaid(client, { list: [week] }, null)).data.map(line => line.paid)),
+          others: sum((await readPayoutLines(client, { list: [week] }, null)).data.map(line => line.paid)),
           called: totOf(
             salesIn({ list: [week] }, (await readSales(client, ...filedWithin({ list: [week] }), null)).data).weeks,
             'calls',
@@ -92,7 +92,8 @@ test('after a change of the day that closes the week, everybody still counts pay
           home: (home as { spiff_paid: number }).spiff_paid,
           card: [...new Set((card as { runs: { week_ending: string }[] }).runs.map(run => run.week_ending))],
           // A payout that was turned in with its Friday is in no later period.
-          later: (await readPaid(client, { list: [week], start: rnAddDays(friday, 1), startKnown: true }, null)).data,
+          later: (await readPayoutLines(client, { list: [week], start: rnAddDays(friday, 1), startKnown: true }, null))
+            .data,
         }
         expect(told, `${friday} as ${week}`).toEqual({
           page: paid,

@@ -119,11 +119,12 @@ test('stores are found by any part of the name or of the number', () => {
 
 test('a store whose settings could not be read is not said to lack any', () => {
   const unread = store('S', undefined, { areSettingsRead: false })
-  expect([unread.accountNo, unread.list, words(summary([unread], false))]).toEqual(['—', '—', '1 account'])
+  expect([unread.accountNo, unread.priceList, words(summary([unread], false))]).toEqual(['—', '—', '1 account'])
 })
 
 test('a price list that could not be read is not said to be missing', () => {
-  const listOf = (price_list_id: string | null, lists = known.lists) => store('S', { price_list_id }, { lists }).list
+  const listOf = (price_list_id: string | null, lists = known.lists) =>
+    store('S', { price_list_id }, { lists }).priceList
   expect([listOf('std'), listOf(null), listOf('std', new Map()), listOf(null, new Map())]).toEqual([
     'Standard',
     '',
@@ -190,7 +191,7 @@ test('calls that cannot be dated so are listed by store and day', () => {
     id => id.toUpperCase(),
     today,
   )
-  expect(found.map(({ visit: { id }, account, verdict }) => [id, account, verdict.date])).toEqual([
+  expect(found.map(({ visit: { id }, accountName, verdict }) => [id, accountName, verdict.date])).toEqual([
     ['a1', 'A', null],
     ['a2', 'A', null],
     ['b1', 'B', '2025-03-05'],

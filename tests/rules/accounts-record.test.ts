@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest'
-import { foldContacts, lacksTitle, liveOf, proposedRole } from '../../public/accounts/contacts/records.ts'
+import { contactsToSave, foldContacts, proposedRole, whyUntitled } from '../../public/accounts/contacts/records.ts'
 import {
-  liveOf as livePeople,
   mergeSpiff,
   missingWords,
   newPerson,
+  peopleToSave as livePeople,
   type Person,
 } from '../../public/accounts/people/roster.ts'
 import { proofOf } from '../../public/accounts/retire/proof.ts'
@@ -46,12 +46,12 @@ describe('contacts', () => {
     const rows = [contact(' Owner ', ' Olga ', ''), contact('Accounting', ' ', ''), contact('', 'Lost', '')].map(
       row => ({ ...row, name: row.name!, email: row.email ?? '' }),
     )
-    const live = liveOf(rows)
+    const live = contactsToSave(rows)
     expect(live.map(({ role_label, name }) => [role_label, name])).toEqual([
       ['Owner', 'Olga'],
       ['', 'Lost'],
     ])
-    expect([lacksTitle(live), lacksTitle(live.slice(0, 1))]).toEqual([
+    expect([whyUntitled(live), whyUntitled(live.slice(0, 1))]).toEqual([
       expect.stringMatching(/^Lost needs a title/),
       null,
     ])

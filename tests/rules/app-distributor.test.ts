@@ -14,7 +14,7 @@ import {
   type Request,
 } from '../../public/app/requests/words.ts'
 import {
-  bandsProblem,
+  caseLimitsProblem,
   isPrefix,
   proposedPrefix,
   readRules,
@@ -56,10 +56,10 @@ describe('the settings', () => {
   })
 
   test('shares of a case lie between 0 and 1, in their order', () => {
-    expect([bandsProblem(0.5, 0.5), bandsProblem(1, 0)]).toEqual([null, null])
-    expect(bandsProblem(0.4, 0.6)).toBe('The lower band cannot be above the upper one.')
-    expect(bandsProblem(1.2, 0.1)).toBe('Both are fractions of a case, between 0 and 1.')
-    expect(bandsProblem(NaN, 0.1)).toBe('Both are fractions of a case, between 0 and 1.')
+    expect([caseLimitsProblem(0.5, 0.5), caseLimitsProblem(1, 0)]).toEqual([null, null])
+    expect(caseLimitsProblem(0.4, 0.6)).toBe('The lower band cannot be above the upper one.')
+    expect(caseLimitsProblem(1.2, 0.1)).toBe('Both are fractions of a case, between 0 and 1.')
+    expect(caseLimitsProblem(NaN, 0.1)).toBe('Both are fractions of a case, between 0 and 1.')
   })
 
   /** What is read from the rules form if somebody changes only these boxes. */

@@ -1,8 +1,14 @@
 import { describe, expect, test } from 'vitest'
-import { callsOpen, onHandWords, paidOutWords, plannedWords, turnedInWords } from '../../public/app/figures.ts'
+import { onHandWords, openCallsWords, paidOutWords, plannedWords, turnedInWords } from '../../public/app/figures.ts'
 import { gridWords, rollUp, type GridFigures, type Rollup } from '../../public/app/distributor/sums.ts'
 import type { Markup } from '../../public/theme/index.ts'
-import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/home/today.ts'
+import {
+  callsAwaitingDelivery,
+  planToday,
+  todayHead,
+  type PlannedCall,
+  type Visit,
+} from '../../public/app/home/today.ts'
 
 const today = '2026-09-25'
 const accounts = ['Alder Ford', 'Birch Auto', 'Cedar Kia'].map(name => ({ id: name[0]!, name }))
@@ -91,7 +97,7 @@ test('a visit is with the warehouse when an order waits there and nothing is lef
     delivered_at,
   })
   expect([
-    ...withWarehouse([
+    ...callsAwaitingDelivery([
       paper('waits', 'ordered'),
       paper('waits', 'signed'),
       paper('waits', 'void'),
@@ -116,7 +122,7 @@ test('the words of the figures', () => {
     '3 planned',
     'nothing planned',
   ])
-  expect([callsOpen(2, 1), callsOpen(0, 2), callsOpen(0, 0)].map(read)).toEqual([
+  expect([openCallsWords(2, 1), openCallsWords(0, 2), openCallsWords(0, 0)].map(read)).toEqual([
     '2 in progress · *1 special order arrived*',
     '*2 special orders arrived*',
     'ready',

@@ -1,14 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import {
-  isReviewed,
-  review,
-  turnTwin,
-  withoutCopies,
+  isImportable,
+  reviewCard,
+  skipIfCopy,
+  toggleTwin,
   type OnFile,
-  type Reviewed,
+  type ReviewedCard,
 } from '../../public/accounts/bulk/cards.ts'
 import { shelfNotes, visitNote } from '../../public/accounts/bulk/log-lines.ts'
-import { applyPartDecisions, scanUnknownParts, type Unknown } from '../../public/accounts/bulk/parts.ts'
+import { applyPartDecisions, scanUnknownParts, type UnknownPart } from '../../public/accounts/bulk/parts.ts'
 import { matchList } from '../../public/accounts/bulk/price-list.ts'
 import { cardConflicts, cardFill, dropCountsCoveredByRoster } from '../../public/accounts/bulk/settings.ts'
 import type { Account, Product } from '../../public/accounts/state.ts'
@@ -91,14 +91,14 @@ describe('a card', () => {
       { id: 'l2', name: 'NMQP Product List' },
     ],
     territory: 'north',
-    isPast: () => false,
+    bringsOnlyCalls: () => false,
   })
   const alder = onFile([account('Alder Ford'), account('Far', 'south'), account('Lost', null)], {
     'Alder Ford': '0410-02',
   })
   const become = (name: string, account_no = '', file = `${name} 2026.xlsx`, known = alder) => {
-    const row = review(reading(name, { account_no }), file, known)
-    return isReviewed(row) ? [row.name, row.exists?.name, row.twin?.name] : row.skip
+    const row = reviewCard(reading(name, { account_no }), file, known)
+    return isImportable(row) ? [row.name, row.exists?.name, row.twin?.name] : row.skip
   }
 
   test.each([
@@ -125,8 +125,8 @@ describe('a card', () => {
   })
 
   test('of a chain is told by its name alone: the number is that of all its stores', () => {
-    const row = review({ ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' }, 'Chain.xlsx', alder)
-    expect(isReviewed(row) && row.exists?.name).toBe('Alder Ford')
+    const row = reviewCard({ ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' }, 'Chain.xlsx', alder)
+    expect(isImportable(row) && row.exists?.name).toBe('Alder Ford')
   })
 
   test('that was copied for another store is told by the card of that one, unless it has its number', () => {
@@ -138,23 +138,23 @@ describe('a card', () => {
       ['Main Street Motors', '999', 'Alder Ford 2023.xlsx'],
     ].map(([name = '', account_no = '', file = '']) => {
       const age = { year: Number(file.slice(-9, -5)), last: '' }
-      return review({ ...reading(name, { account_no }), age }, file, onFile([]))
+      return reviewCard({ ...reading(name, { account_no }), age }, file, onFile([]))
     })
     const skip = 'its file name says Alder Ford: correct the file name, or its Info Sheet'
-    expect(rows.map(withoutCopies).map(row => row.skip)).toEqual([undefined, undefined, skip, skip, undefined])
+    expect(rows.map(skipIfCopy).map(row => row.skip)).toEqual([undefined, undefined, skip, skip, undefined])
   })
 
   test('can be turned into an update of its twin, and back', () => {
-    const row = review(
+    const row = reviewCard(
       reading('Alder Ford', { account_no: '460', price_list: 'NM QPA' }),
       'West.xlsx',
       alder,
-    ) as Reviewed
+    ) as ReviewedCard
     const now = () => [row.name, row.exists?.name, row.list, row.listOnFile]
     expect(now()).toEqual(['West', undefined, 'l2', null])
-    turnTwin(row, alder)
+    toggleTwin(row, alder)
     expect(now()).toEqual(['Alder Ford', 'Alder Ford', 'l1', 'l1'])
-    turnTwin(row, alder)
+    toggleTwin(row, alder)
     expect(now()).toEqual(['West', undefined, 'l2', null])
   })
 })
@@ -162,7 +162,7 @@ describe('a card', () => {
 describe('part numbers that the catalogue cannot answer', () => {
   const product = { id: 'p', part_no: '003050', part_short: null, description: 'Cleaner' } as Product
   const resolve = (part: string) => (part.trim().toUpperCase() === '003050' ? product : null)
-  const scan = (cards: CardReading[], before = new Map<string, Unknown>()) =>
+  const scan = (cards: CardReading[], before = new Map<string, UnknownPart>()) =>
     scanUnknownParts(cards, before, resolve, new Map([['77', null]]))
   const cards = ['A', 'B', 'C'].map((name, i) => reading(name, {}, [i ? '3050x' : ' 3050X', '003050', '077']))
 

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { filtered } from '../../public/catalog/list/filter.ts'
 import { takenBy } from '../../public/catalog/new/names.ts'
-import { currentRow, inBox, priceFor, rowsFor, type Price } from '../../public/catalog/prices.ts'
+import { currentRow, priceFor, priceText, rowsFor, type Price } from '../../public/catalog/prices.ts'
 import type { Product } from '../../public/catalog/state.ts'
 import type { Client } from '../../public/data/index.ts'
 import type * as Canon from '../../public/session/parts/canon.ts'
@@ -164,7 +164,7 @@ test('the price in force is the last that has begun, whatever came later or on o
   expect(['2026-09-24', '2026-09-25', '2026-09-26'].map(day => priceFor(prices, 'a', day))).toEqual([3, 4, 5])
   expect([currentRow(prices, 'b', '2026-08-31'), priceFor(undefined, 'a', '2026-09-25')]).toEqual([undefined, null])
   expect(priceFor([...prices, price('a', '2026-09-27', null)], 'a', '2026-09-28')).toBe(null)
-  expect([null, 0, 4].map(inBox)).toEqual(['', '0.00', '4.00'])
+  expect([null, 0, 4].map(priceText)).toEqual(['', '0.00', '4.00'])
 })
 
 test('products are found by number, short form, description and category, and by the lists they have any price on', () => {

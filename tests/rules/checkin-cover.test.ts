@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { hasTyped, merged, wordsOf } from '../../public/checkin/cover/receipts.ts'
+import { hasTyped, mergedReceipts, wordsOf } from '../../public/checkin/cover/receipts.ts'
 import { splitOf } from '../../public/checkin/cover/split.ts'
 import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import type { Misc } from '../../public/checkin/state.ts'
@@ -88,13 +88,17 @@ describe('receipts that are read again while somebody types', () => {
   test('what was typed or taken off here stays so, and the rest is as it is on file', () => {
     const here = [line('a', 'tape', 2), line('c', 'gone elsewhere'), line('new', ''), line('d', 'mine')]
     const stored = [line('a', 'tape, long'), line('b', 'glue'), line('theirs', 'string')]
-    expect(merged(stored, here, known).map(({ description, amount }) => `${description} ${amount}`)).toEqual([
+    expect(mergedReceipts(stored, here, known).map(({ description, amount }) => `${description} ${amount}`)).toEqual([
       'tape, long 2',
       'string 1',
       ' 1',
       'mine 1',
     ])
-    expect(merged(stored, was, known).map(({ description }) => description)).toEqual(['tape, long', 'glue', 'string'])
+    expect(mergedReceipts(stored, was, known).map(({ description }) => description)).toEqual([
+      'tape, long',
+      'glue',
+      'string',
+    ])
   })
 
   test.each([

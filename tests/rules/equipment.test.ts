@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { provenance, remarkOf, summary } from '../../public/accounts/equipment/words.ts'
+import { provenance, registerSummary, remarkOf } from '../../public/accounts/equipment/words.ts'
 import { equipGroups, type Machine } from '../../public/app/equipment/groups.ts'
 
 const text = ({ markup }: { markup: string }) => markup.replace(/<[^>]*>/g, '')
@@ -18,7 +18,7 @@ test.each([
     cost: 13387.7,
     note: null,
   }))
-  expect(text(summary(machines))).toBe(words)
+  expect(text(registerSummary(machines))).toBe(words)
 })
 
 test('a remark shows without where its row came from, and the files are named once', () => {

@@ -19,10 +19,10 @@ import {
 import { pct, usd } from '../../public/history/formats.ts'
 import { mergeLive, type LiveStore } from '../../public/history/live.ts'
 import {
-  cleaned,
+  applyCorrections,
+  cleanPart,
   correctionKey,
   productName,
-  restate,
   salesRows,
   type Buyer,
   type Seller,
@@ -200,7 +200,7 @@ describe('the scope', () => {
 })
 
 test('products under one name are one line, other spellings stay apart', () => {
-  expect(['0007-k', '000', '--'].map(cleaned)).toEqual(['7K', '0', ''])
+  expect(['0007-k', '000', '--'].map(cleanPart)).toEqual(['7K', '0', ''])
   const names = new Map([
     ['K7', 'Flushes'],
     ['K8', 'Flushes'],
@@ -216,7 +216,7 @@ test('a corrected price restates the year, where the sheet has a price at all', 
     product_code =>
       ({ territory_code: 'T1', dealer_name: 'Elm', product_code, year: 2026, service_price: 15 }) as Correction,
   )
-  restate(page.SALES, new Map(corrected.map(row => [correctionKey(row), row])))
+  applyCorrections(page.SALES, new Map(corrected.map(row => [correctionKey(row), row])))
   forgetFigures()
   expect(sumTo(dMonths('T1|Elm', 2026, 'revenue'), 2)).toBe(50)
   expect(page.SALES.map(({ monthly, months }) => [monthly[0], months[0]])).toEqual([
@@ -225,7 +225,7 @@ test('a corrected price restates the year, where the sheet has a price at all', 
     [10, 10],
   ])
   // The corrections are taken back.
-  restate(page.SALES, new Map())
+  applyCorrections(page.SALES, new Map())
   expect(page.SALES[0]!.months[0]).toBe(10)
 })
 

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { eqNum, forecast } from '../../public/import/forecast.ts'
 import { columnsOf } from '../../public/import/workbook/headings.ts'
-import { readTabs, type Reading } from '../../public/import/workbook/read.ts'
+import { readTabs, type ReadOptions } from '../../public/import/workbook/read.ts'
 import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/apply/rows.ts'
-import { spread, tabsOf } from '../../public/import/workbook/tabs.ts'
+import { spreadMerged, tabsOf } from '../../public/import/workbook/tabs.ts'
 import { ambiguousShorts } from '../../public/import/preview/warnings.ts'
 import type { Cell } from '../../public/session/index.ts'
 import { parseContains } from '../../public/session/parts/kits.ts'
@@ -18,7 +18,7 @@ const tabs = (sheets: Tabs, { off = [] as string[], onFile = [] as string[] } = 
     2026,
   )
 
-const read = (sheets: Tabs, reading: Partial<Reading> = {}) =>
+const read = (sheets: Tabs, reading: Partial<ReadOptions> = {}) =>
   readTabs(tabs(sheets), { withPricing: true, priceFrom: '2026-09-25', catalogue: [], ...reading })
 
 const spelled = (part_no: string, part_short: string | null = null) => ({ id: part_no, part_no, part_short })
@@ -189,7 +189,7 @@ describe('a workbook', () => {
       ['115', null, 'Cleaner 203', 'CLEANER 203'],
     ]
     const merged = { s: { r: 0, c: 0 }, e: { r: 0, c: 1 } }
-    expect(read({ A: spread(rows, [merged]), B: spread([], [merged]) }).products.get('115')).toMatchObject({
+    expect(read({ A: spreadMerged(rows, [merged]), B: spreadMerged([], [merged]) }).products.get('115')).toMatchObject({
       description: 'Cleaner 203',
       is_kit: false,
     })
@@ -198,7 +198,7 @@ describe('a workbook', () => {
       ['Item', null, 'Contains'],
       ['115', 'Cleaner 203', 'CLEANER 203'],
     ]
-    expect(read({ A: spread(both, [merged]) }).products.get('115')).toMatchObject({
+    expect(read({ A: spreadMerged(both, [merged]) }).products.get('115')).toMatchObject({
       description: 'Cleaner 203',
       is_kit: false,
     })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { catalogueOf } from '../../public/accounts/incentives/report/catalogue.ts'
-import { planOf } from '../../public/accounts/incentives/report/plan.ts'
+import { payeesIn } from '../../public/accounts/incentives/report/plan.ts'
 import { readReport, splitPeriod, type Tab } from '../../public/accounts/incentives/report/read.ts'
 import { evenShares } from '../../public/accounts/incentives/report/shares.ts'
 import { warningsOf } from '../../public/accounts/incentives/report/warnings.ts'
@@ -91,7 +91,7 @@ test('a payee is matched by name, then by what was remembered, and never where t
     sold('TEC', '4', 'House', 'x', 1, 5, 'x'),
   ])
   const technician = [person('Bo Ray', 'house'), person('Cy Dunn', '20417', 'House'), person('Jo'), person('JO ')]
-  const [section] = planOf(
+  const [section] = payeesIn(
     report,
     { advisor: [], technician },
     catalogueOf([], () => null),

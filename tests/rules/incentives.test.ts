@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { discard, unsavedKeys } from '../../public/accounts/incentives/draft.ts'
-import { headingOf, inOrder } from '../../public/accounts/incentives/headings.ts'
+import { headingOf, sortColumns } from '../../public/accounts/incentives/headings.ts'
 import { oemBrand } from '../../public/accounts/incentives/makers.ts'
-import { columnsOf, proposeColumns, type Shelved } from '../../public/accounts/incentives/propose.ts'
+import { chosenColumns, proposeColumns, type ShelfPart } from '../../public/accounts/incentives/propose.ts'
 import {
   boxKeys,
   colMethod,
@@ -19,9 +19,9 @@ import {
   type Rate,
   type Run,
 } from '../../public/accounts/incentives/state.ts'
-import { linesNow } from '../../public/accounts/incentives/save/lines.ts'
-import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
-import { takeWeek, textsOf, typeIn, weekNotes } from '../../public/accounts/incentives/week.ts'
+import { linesToPay } from '../../public/accounts/incentives/save/lines.ts'
+import { allocated, groupPots, totalsOf } from '../../public/accounts/incentives/totals.ts'
+import { fillBoxes, textsOf, typeIn, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
 import { isInPot, potCollected } from '../../public/session/index.ts'
 import type { Markup } from '../../public/theme/index.ts'
@@ -79,15 +79,15 @@ describe('what a grid could be built from', () => {
   const on = (
     part_no: string,
     rates: [number | null, number | null],
-    values: Partial<Shelved['product']> | null = {},
+    values: Partial<ShelfPart['product']> | null = {},
   ) =>
     ({
       line: { part_no, active: true, advisor_incentive: rates[0], tech_incentive: rates[1] },
       product: values && { id: part_no, part_no, description: null, oem: null, ...values },
-    }) as Shelved
+    }) as ShelfPart
   const values = [worth('black', 0.5), worth('orange', 0.25), worth('red', 1)]
-  const named = (shelf: Shelved[], shape: 'service' | 'band') =>
-    columnsOf(proposeColumns(shelf, values), { advisor: shape, technician: shape }).map(
+  const named = (shelf: ShelfPart[], shape: 'service' | 'band') =>
+    chosenColumns(proposeColumns(shelf, values), { advisor: shape, technician: shape }).map(
       ({ staff_group, label, product_id, rate, payout_type, ord }) =>
         [staff_group[0], ord, label ?? product_id, rate, payout_type].join(' '),
     )
@@ -137,7 +137,7 @@ test('columns stand by who pays for them, tokens first, and are named by the sto
     column('a', 1, { ord: 1, payout_type: 'OEM' }),
     black,
   ]
-  expect(inOrder(all).map(({ id }) => id)).toEqual(['black', 'a', 'b', 'red', 'gm'])
+  expect(sortColumns(all).map(({ id }) => id)).toEqual(['black', 'a', 'b', 'red', 'gm'])
   spiff.SERVICE_LABEL.set('p', 'Transmission flush')
   expect([{ ...flush, product_id: 'p' }, black, all[1]!, { ...flush, label: 'Mine' }, flush].map(headingOf)).toEqual([
     'Transmission f',
@@ -164,8 +164,8 @@ describe('what an entry pays', () => {
   test('tokens in cash, services by card; a maker’s tokens draw on what it has paid in', () => {
     const totals = count({ black: '10', flush: '2' })
     expect([totals.total, totals.cash]).toEqual([15, 5])
-    expect(potOf('technician', totals)).toEqual({ spiff: 10, oem: 0 })
-    expect(potOf('technician', count({ black: '0', flush: 'abc', red: '4' }))).toEqual({ spiff: 0, oem: -4 })
+    expect(groupPots('technician', totals)).toEqual({ spiff: 10, oem: 0 })
+    expect(groupPots('technician', count({ black: '0', flush: 'abc', red: '4' }))).toEqual({ spiff: 0, oem: -4 })
   })
 
   test('a key asks for one person anew and comes to the same', () => {
@@ -181,7 +181,7 @@ describe('what an entry pays', () => {
     store({}, [person('Bo', 'technician'), person('Cy', 'technician')])
     spiff.COLS.technician = [column('flush', 2.25)]
     for (const id of ['Bo', 'Cy']) spiff.COUNTS.set(countKey(id, 'flush'), '0.5')
-    expect(linesNow().map(({ paid }) => paid)).toEqual([1.13, 1.13])
+    expect(linesToPay().map(({ paid }) => paid)).toEqual([1.13, 1.13])
     expect(totalsOf('technician').total).toBe(2.26)
   })
 
@@ -250,7 +250,7 @@ describe('a saved week', () => {
   test('keeps the rate of each count, and how it was paid, until somebody changes it or asks for today’s', () => {
     spiff.SHOWN_WEEK = '2099-10-09'
     const lines = [line('Bo', 'flush', { method: 'card' }), line('Bo', 'black', { qty: 2, paid: 1, method: 'cash' })]
-    const take = () => takeWeek({ runs: spiff.RUNS, lines, claim_week: null })
+    const take = () => fillBoxes({ runs: spiff.RUNS, lines, claim_week: null })
     const told = () => weekNotes().map(note => (note as Markup).markup.split('.\n')[0])
     const paid = () => {
       const { total, cash, columns } = totalsOf('technician')

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { changesOf, inDoubt, type Client } from '../../public/data/index.ts'
-import { tooLarge } from '../../public/data/too-large.ts'
+import { tooLargeMessage } from '../../public/data/too-large.ts'
 
 type Form = Record<string, unknown>
 interface Sent {
@@ -152,6 +152,6 @@ test('of a figure that is too large for the database the box is named, and the p
       { part_no: 'B7', qty_asked: 5e10 },
     ],
   }
-  expect(tooLarge(sent)).toBe('Quantity asked of B7 is too large: 50000000000.')
-  expect(tooLarge(undefined)).toBe('One of the figures is too large.')
+  expect(tooLargeMessage(sent)).toBe('Quantity asked of B7 is too large: 50000000000.')
+  expect(tooLargeMessage(undefined)).toBe('One of the figures is too large.')
 })

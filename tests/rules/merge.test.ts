@@ -3,7 +3,7 @@ import {
   afterSending,
   mergedInto,
   mergedIntoNewer,
-  withHeldCount,
+  withHeldSave,
   withoutHeldShelf,
   type CallState,
 } from '../../public/data/merge.ts'
@@ -74,8 +74,8 @@ test('of a stock level that two sheets hold, the one that was changed last stand
   }
   const parsOf = ({ parRows }: VisitJob) => Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))
   const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
-  expect(parsOf(withHeldCount(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
-  expect(parsOf(withHeldCount(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
+  expect(parsOf(withHeldSave(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+  expect(parsOf(withHeldSave(own, job({ D: 9 })))).toEqual({ B: 2, C: 3, D: 9 })
   // The other sheet's levels and this sheet's first save have been sent since, so only its later changes are left.
   expect(parsOf(withoutHeldShelf(own))).toEqual({ B: 2, C: 3 })
 })
@@ -103,8 +103,8 @@ test('of saves that go together, those that were held are older than what anothe
     return { head, rows, parRows: [], known: { at: null, ...stand('', known) }, waited } as unknown as VisitJob
   }
   // Two sheets were held, and neither knew the other's figures.
-  const held = withHeldCount(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
-  const all = withHeldCount(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
+  const held = withHeldSave(job(2, { A: 1, B: 1, C: 6 }, { A: 1, B: 1 }), job(1, { A: 2, B: 1, C: 5 }, { A: 1, B: 1 }))
+  const all = withHeldSave(job(4, { A: 2, B: 4, C: 6 }, { A: 2, B: 1, C: 6 }, false), held)
   const { rows } = mergedIntoNewer(all, { at: '2026-10-13T03:00Z', ...stand('', { A: 3, B: 3 }) })
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual({ A: 3, B: 4, C: 6 })
 })

@@ -7,7 +7,7 @@ import {
   type Demand,
   type OrderInputs,
   type OrderLine,
-  type Special,
+  type SpecialOrder,
 } from '../../public/order/lines.ts'
 import { weeks } from '../../public/order/weeks.ts'
 import { rnLoadCanon } from '../../public/session/index.ts'
@@ -60,7 +60,7 @@ describe('the lines of an order', () => {
     on_hand,
   })
   const through = (...figures: (Figures | null)[]): Demand[][] => figures.map(one => (one ? [of('Z9', one)] : []))
-  const special = (values: Partial<Special>): Special => ({
+  const special = (values: Partial<SpecialOrder>): SpecialOrder => ({
     id: 's',
     product_id: null,
     part_no: 'Z9',

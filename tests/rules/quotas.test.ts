@@ -11,7 +11,15 @@ import {
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
 import { changesOf } from '../../public/data/index.ts'
 import { boxTexts, newYearDefaults, readPlan, rowOf } from '../../public/dashboard/quotas/plan/form.ts'
-import { bonusOf, earned, isMet, isOnPace, need, reached, reckon } from '../../public/dashboard/quotas/reckon.ts'
+import {
+  bonusOf,
+  earnedBonus,
+  isMet,
+  isOnPace,
+  neededWeekly,
+  reckon,
+  shareReached,
+} from '../../public/dashboard/quotas/reckon.ts'
 import { usualTerms } from '../../public/dashboard/quotas/terms.ts'
 import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
 import { review } from '../../public/dashboard/quotas/workbook/review.ts'
@@ -161,18 +169,18 @@ describe('a year', () => {
     const on = (today: string) => reckon(plan(), known(weekly(1000, 3)), today, usual).sales
     expect(on('2025-11-07')).toMatchObject({ sales: 3000, gone: 0, left: 52, average: null, pace: null })
     expect(on('2025-11-08')).toMatchObject({ sales: 3000, gone: 1, left: 51, average: 1000, pace: 52_000 })
-    expect(need(on('2025-11-07'))).toBe(517_000 / 52)
+    expect(neededWeekly(on('2025-11-07'))).toBe(517_000 / 52)
     const states = (today: string) => on(today).quarters.map(({ state }) => state)
     expect(states('2026-01-30')).toEqual(['now', 'ahead', 'ahead', 'ahead'])
     expect(states('2026-01-31')).toEqual(['over', 'now', 'ahead', 'ahead'])
-    expect(need(on('2026-10-31'))).toBeNull()
+    expect(neededWeekly(on('2026-10-31'))).toBeNull()
   })
 
   test('pays a quarter that reaches its share to the cent, and none that misses it by one', () => {
     const first = planWeeks(plan())[0]!
     const paid = (sales: number, today: string, values: Partial<Plan> = { bonus_quota: 520_000 }) => {
       const { bonus } = reckon(plan(values), known([row(first, sales)]), today, usual)
-      return [bonusOf(bonus.quarters[0]!, 0.02)?.state, earned(bonus, 0.02)]
+      return [bonusOf(bonus.quarters[0]!, 0.02)?.state, earnedBonus(bonus, 0.02)]
     }
     expect(paid(114_400, '2025-12-01')).toEqual(['earned', 2288])
     expect(paid(114_399.99, '2025-12-01')).toEqual(['open', 0])
@@ -181,7 +189,7 @@ describe('a year', () => {
     const traced = { bonus_quota: 100_000, q_weights: [0.28, 0.24, 0.24, 0.24] }
     expect(paid(28_000, '2025-12-01', traced)).toEqual(['earned', 560])
     const none = reckon(plan({ bonus_quota: null }), known([row(first, 1e6)]), '2025-12-01', usual).bonus
-    expect([bonusOf(none.quarters[0]!, 0.02), earned(none, 0.02), isMet(none), need(none)]).toEqual([
+    expect([bonusOf(none.quarters[0]!, 0.02), earnedBonus(none, 0.02), isMet(none), neededWeekly(none)]).toEqual([
       null,
       0,
       false,
@@ -217,7 +225,7 @@ describe('a year', () => {
 
   test('with a goal of nothing is reached from the start', () => {
     const { sales } = reckon(plan({ quota: 0 }), known([]), '2025-12-01', usual)
-    expect([isMet(sales), reached(sales.sales, sales.goal!), need(sales)]).toEqual([true, 1, 0])
+    expect([isMet(sales), shareReached(sales.sales, sales.goal!), neededWeekly(sales)]).toEqual([true, 1, 0])
   })
 })
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { accountOf, autoMatch } from '../../public/roster-import/dealers/match.ts'
-import { gather, type Paid } from '../../public/roster-import/paid.ts'
+import { gather, type PaidPerson } from '../../public/roster-import/paid.ts'
 import { planOf, type Person } from '../../public/roster-import/plan/plan.ts'
 import { dateOf, payoutOf, zipOf } from '../../public/roster-import/workbook/cells.ts'
 import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
@@ -199,7 +199,7 @@ describe('a plan', () => {
     account_number: null,
     ...values,
   })
-  const paid = (name: string, acct: string | null, last = '2026-07-01'): Paid => ({
+  const paid = (name: string, acct: string | null, last = '2026-07-01'): PaidPerson => ({
     key: acct ?? `n:${name}`,
     name,
     acct,
@@ -208,7 +208,7 @@ describe('a plan', () => {
     lastRow: 0,
     data: { ...known, name, account_number: acct, email: 'a@b.example' },
   })
-  const acts = (people: Paid[], roster: Person[]) =>
+  const acts = (people: PaidPerson[], roster: Person[]) =>
     planOf(people, { accounts: [store], roster, choices: {}, kept: new Map(), kind: 'advisor' }).map(
       ({ act, on, fills }) => [act, on, Object.keys(fills).join()],
     )

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { mergeShelf } from '../../public/accounts/runsheet/shelf.ts'
-import { callsOnFile, foldVisits, inRequests, lackedBy } from '../../public/accounts/runsheet/visits.ts'
+import { callsOnFile, intoRequests, joinSameCalls, missingLines } from '../../public/accounts/runsheet/visits.ts'
 import type { CardLine } from '../../public/workbook-reader/runsheet/shelf.ts'
 import type { CardVisit } from '../../public/workbook-reader/runsheet/visits.ts'
 
@@ -61,7 +61,7 @@ test('rows of one date and week are one call, and of two weeks two', () => {
     items: 0,
   })
   const rows = [visit('a', '0050', 5), visit('b', '50', 1), visit('a', '50', 3), visit('a', '60', null)]
-  expect(foldVisits(rows)).toMatchObject([
+  expect(joinSameCalls(rows)).toMatchObject([
     {
       week_ending: 'a',
       lines: [
@@ -86,14 +86,14 @@ test('a call without its week is the same as one with, and of two on a day each 
 
 test('no request ends within a call', () => {
   const calls = [300, 90, 20, 500, 1].map((length, call) => Array<number>(length).fill(call))
-  expect(inRequests(calls).map(request => [...new Set(request)])).toEqual([[0, 1], [2], [3], [4]])
+  expect(intoRequests(calls).map(request => [...new Set(request)])).toEqual([[0, 1], [2], [3], [4]])
 })
 
 test('a call of an earlier import gets what could not be read then, and keeps what it has', () => {
   const figures = (part_no: string, counted: number | null, ordered: number | null) =>
     ({ part_no, counted, ordered, par_at_visit: 10, suggested: null, sort: 0 }) as const
   const there = [figures('5068', null, 6), figures('5070', 1, 3)]
-  expect(lackedBy(there, [figures('5068', 12, 5), figures('5070', 2, null), figures('5072', 3, 1)])).toMatchObject([
+  expect(missingLines(there, [figures('5068', 12, 5), figures('5070', 2, null), figures('5072', 3, 1)])).toMatchObject([
     { part_no: '5068', counted: 12, ordered: 6 },
     { part_no: '5072', counted: 3, ordered: 1 },
   ])

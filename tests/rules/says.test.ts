@@ -1,7 +1,12 @@
 // What a workbook itself says, for instance about its year, counts more than its file name. That holds for the import and for the write-back.
 import { describe, expect, test } from 'vitest'
-import { isReviewed, newerOf, review, withoutCopies, type OnFile } from '../../public/accounts/bulk/cards.ts'
-import { newPerson, payoutsMoved, payoutWords, withPayouts } from '../../public/accounts/people/roster.ts'
+import { isImportable, newerOf, reviewCard, skipIfCopy, type OnFile } from '../../public/accounts/bulk/cards.ts'
+import {
+  accountChanges,
+  accountChangeWords,
+  newPerson,
+  withPayoutAccounts,
+} from '../../public/accounts/people/roster.ts'
 import { readTabs } from '../../public/import/workbook/read.ts'
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { openWorkbook } from '../../public/session/index.ts'
@@ -312,7 +317,7 @@ test('a card that was copied for another store is left alone', async () => {
     settings: new Map(),
     lists: [],
     territory: 'north',
-    isPast: () => false,
+    bringsOnlyCalls: () => false,
   }
   for (const [file, isTaken] of [
     ['Alder Ford 2026.xlsx', true],
@@ -321,8 +326,8 @@ test('a card that was copied for another store is left alone', async () => {
     ['Main Street Motors 2026 (1).xlsx', false],
     ['Copy of Main Street Motors.xlsx', false],
   ] as const) {
-    const row = review(await cardOf(copied, file), file, onFile)
-    expect([file, isReviewed(row)]).toEqual([file, isTaken])
+    const row = reviewCard(await cardOf(copied, file), file, onFile)
+    expect([file, isImportable(row)]).toEqual([file, isTaken])
     for (const noOf of [
       new Map(),
       new Map([
@@ -366,24 +371,32 @@ test('where some dates can only have their day first, none is taken for the othe
 })
 
 describe('of several workbooks of one store', () => {
-  const onFile: OnFile = { accounts: [], settings: new Map(), lists: [], territory: 'north', isPast: () => false }
+  const onFile: OnFile = {
+    accounts: [],
+    settings: new Map(),
+    lists: [],
+    territory: 'north',
+    bringsOnlyCalls: () => false,
+  }
   const cards = async (...files: [file: string, given?: Partial<BookData>, reader?: typeof read][]) => {
     const rows = await Promise.all(
-      files.map(async ([file, given, reader]) => review(await cardOf(runsheetTabs(given), file, reader), file, onFile)),
+      files.map(async ([file, given, reader]) =>
+        reviewCard(await cardOf(runsheetTabs(given), file, reader), file, onFile),
+      ),
     )
-    return rows.map(withoutCopies)
+    return rows.map(skipIfCopy)
   }
 
   test('the newest says how it stands, the others bring their calls', async () => {
     const [file2025, file2024] = ['Main Street Motors 2025.xlsx', 'Main Street Motors 2024.xlsx']
-    const rows = (await cards([file2025, callsOf(2025)], [file2026], [file2024, callsOf(2024)])).filter(isReviewed)
+    const rows = (await cards([file2025, callsOf(2025)], [file2026], [file2024, callsOf(2024)])).filter(isImportable)
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([file2026, undefined, file2026])
     rows[1]!.use = false
     expect(rows.map(row => newerOf(row, rows)?.file)).toEqual([undefined, undefined, file2025])
     // The workbook of another store isn't taken for a newer one of this store.
     const rooftops = (
       await cards([file2026], ['Main Street Motors 2025.xlsx', { account_no: '460', ...callsOf(2025) }])
-    ).filter(isReviewed)
+    ).filter(isImportable)
     expect(newerOf(rooftops[1]!, rooftops)).toBeUndefined()
   })
 
@@ -401,7 +414,7 @@ describe('of several workbooks of one store', () => {
     ]
     const [october, january] = ['2026-10-09', '2027-01-08'].map(dropOn)
     for (const files of [october!, october!.toReversed(), january!, january!.toReversed()]) {
-      const rows = (await cards(...files)).filter(isReviewed)
+      const rows = (await cards(...files)).filter(isImportable)
       expect(rows.map(({ name }) => name)).toEqual(['Main Street Motors', 'Main Street Motors'])
       const newest = rows[files.findIndex(([, given]) => given.calls![0]!.date > '2026')]
       expect(rows.map(row => newerOf(row, rows))).toEqual(rows.map(row => (row === newest ? undefined : newest)))
@@ -423,9 +436,9 @@ describe('of several workbooks of one store', () => {
     ] as const) {
       const file = 'Main Street Motors.xlsx'
       const rows = await Promise.all(
-        both.map(async tabs => review(await cardOf(tabs, file, readOn(today)), file, onFile)),
+        both.map(async tabs => reviewCard(await cardOf(tabs, file, readOn(today)), file, onFile)),
       )
-      expect([what, ...rows.map(row => isReviewed(row) && newerOf(row, rows))]).toEqual([what, rows[1], undefined])
+      expect([what, ...rows.map(row => isImportable(row) && newerOf(row, rows))]).toEqual([what, rows[1], undefined])
     }
   })
 
@@ -437,10 +450,10 @@ describe('of several workbooks of one store', () => {
       ['Alder Ford West 2026.xlsx', { name, account_no: '460' }],
       ['Main Street Motors 2025.xlsx', { name, ...callsOf(2025) }],
     )
-    expect(rows.map(isReviewed)).toEqual([false, true, true, true])
+    expect(rows.map(isImportable)).toEqual([false, true, true, true])
     const { 'Spiffs 2026': _, ...blank } = runsheetTabs({ name, calls: [] })
-    const copied = review(await cardOf(blank, 'Birch Auto.xlsx'), 'Birch Auto.xlsx', onFile)
-    expect([...rows, copied].map(withoutCopies).at(-1)).toMatchObject({
+    const copied = reviewCard(await cardOf(blank, 'Birch Auto.xlsx'), 'Birch Auto.xlsx', onFile)
+    expect([...rows, copied].map(skipIfCopy).at(-1)).toMatchObject({
       skip: expect.stringMatching(/^that is Alder Ford 2026.xlsx/),
     })
   })
@@ -464,11 +477,11 @@ test('people whose money would go elsewhere are named', () => {
   })
   const before = [person('a', 'Amy', '4417 2039'), person('b', 'Bo', '5555'), person('c', 'Cy', '')]
   const after = [person('a', 'Amy', '44172039'), person('b', 'Bo', '6666'), person('c', 'Cy', '7777')]
-  const moved = payoutsMoved(before, after)
-  expect(payoutWords(moved)).toBe('1 payout account: Bo (••••5555 → ••••6666)')
-  expect(withPayouts(after, moved, 'was').map(each => each.account_number)).toEqual(['44172039', '5555', '7777'])
+  const moved = accountChanges(before, after)
+  expect(accountChangeWords(moved)).toBe('1 payout account: Bo (••••5555 → ••••6666)')
+  expect(withPayoutAccounts(after, moved, 'was').map(each => each.account_number)).toEqual(['44172039', '5555', '7777'])
   const typed = after.map(each => ({ ...each, account_number: '8888' }))
-  expect(withPayouts(typed, moved, 'was')).toEqual(typed)
+  expect(withPayoutAccounts(typed, moved, 'was')).toEqual(typed)
 })
 
 test('a price list may be spread over two tabs, and a price of 0 is none', () => {

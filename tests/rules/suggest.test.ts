@@ -7,11 +7,11 @@ vi.hoisted(() => {
 })
 
 import { missingOnShelf } from '../../public/data/line.ts'
-import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Point } from '../../public/visit/suggest.ts'
+import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type PastCount } from '../../public/visit/suggest.ts'
 
 const bands = { low: 0.25, high: 0.75 }
 /** As `9/1 10 6`: the day, what was counted and what was ordered. */
-const past = (...calls: string[]): Point[] =>
+const past = (...calls: string[]): PastCount[] =>
   calls.map(call => {
     const [day, counted, ordered] = call.split(' ')
     const [month, date] = day!.split('/').map(part => part.padStart(2, '0'))

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { motionPieces } from '../../public/theme/motion.ts'
+import { allowedAnimations } from '../../public/theme/motion.ts'
 import { cellValue, isNumeric, sorted } from '../../public/theme/order.ts'
 import { printJobName } from '../../public/theme/print.ts'
 import { readQuestion } from '../../public/theme/question.ts'
@@ -63,7 +63,7 @@ describe('the cells of a column', () => {
 
 test('motion reads its setting', () => {
   const named = (stored: string | null) =>
-    Object.entries(motionPieces(stored) ?? {})
+    Object.entries(allowedAnimations(stored) ?? {})
       .filter(([, on]) => on)
       .map(([piece]) => piece)
       .join()

@@ -3,7 +3,7 @@
 // have paid everybody what they are due, once.
 import { randomUUID } from 'node:crypto'
 import { sum, totOf } from '../../public/session/figures.ts'
-import type { Copied } from '../../public/spiffs/state.ts'
+import type { EarlierCopy } from '../../public/spiffs/state.ts'
 import { grouped } from '../../public/theme/index.ts'
 import { ask } from '../backend/acts.ts'
 import type { Login, TestBackend } from '../backend/kit.ts'
@@ -38,7 +38,7 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
     ),
   )
 
-  const nameOf = (person: Row | Copied) => `${person.account_id} ${person.name}`
+  const nameOf = (person: Row | EarlierCopy) => `${person.account_id} ${person.name}`
   /** What the bank has paid each person so far. */
   const bank = new Map(people.map(person => [nameOf(person), 0]))
 
@@ -82,7 +82,7 @@ export async function playBank(backend: TestBackend, seed: number, steps: number
 
   /** What somebody reads on a week's list of a territory: how much each person is due (`now`), and how much of it was copied before (`had`). */
   async function read(who: Login, p_week: string, place: Row): Promise<{ person: string; now: number; had: number }[]> {
-    const told = (await ask(who, 'rn_payouts_told', { p_week, p_territory: place.id })) as Copied[]
+    const told = (await ask(who, 'rn_payouts_told', { p_week, p_territory: place.id })) as EarlierCopy[]
     const paid = await backend.sql(
       `select l.account_id, e.name, sum(paid)::float as now from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
        join accounts a on a.id = l.account_id join rn_account_employees e on e.id = l.employee_id

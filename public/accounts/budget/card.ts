@@ -5,7 +5,7 @@ import { money, rnCompleted, rnToday, rnVoid, sum, usDay } from '../../session/i
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, type Account } from '../state.ts'
-import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spent } from './months.ts'
+import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spending } from './months.ts'
 
 const monthName = (key: string) =>
   new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
@@ -23,25 +23,25 @@ async function readSettings() {
   }
 }
 
-const summary = () => client.from('rn_invoice_summary')
+const documentSummaries = () => client.from('rn_invoice_summary')
 
 /**
  * Reads the documents since `start`: those of the stores, by their day of delivery, are the sales; those of the territory's own accounts, by their
  * date, are what was given away or written off.
  */
 async function readDocuments(account: Account, start: string) {
-  const own = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
-  const stores = page.ACCTS.map(({ id }) => id).filter(id => !own.includes(id))
+  const internalIds = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
+  const stores = page.ACCTS.map(({ id }) => id).filter(id => !internalIds.includes(id))
   const [spent, ...sales] = await Promise.all([
     rnFetchAll(() =>
-      summary()
+      documentSummaries()
         .select('id, account_id, document_no, kind, status, cost_total, doc_date, voided_at')
-        .in('account_id', own)
+        .in('account_id', internalIds)
         .gte('doc_date', start),
     ),
     ...batches(stores, 120).map(some =>
       rnFetchAll(() =>
-        summary()
+        documentSummaries()
           .select('id, kind, status, cost_total, signed_at, signed_on_paper, delivered_at, voided_at')
           .in('account_id', some)
           .gte('delivered_at', new Date(`${start}T00:00:00`).toISOString()),
@@ -56,7 +56,7 @@ async function readDocuments(account: Account, start: string) {
 }
 
 /** Reads what each document gave goods away for. A document whose purpose can't be read counts as a write-off. */
-async function readKinds(ids: string[]): Promise<Map<string, string | null>> {
+async function readPurposes(ids: string[]): Promise<Map<string, string | null>> {
   const answers = await Promise.all(
     batches(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),
   )
@@ -75,12 +75,12 @@ async function readBudget(account: Account) {
     $('promoBody').replaceChildren()
   }
   const documents = await readDocuments(account, settings.start)
-  const counted = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
+  const issuedDocs = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
   return {
     ...settings,
     ...documents,
-    counted,
-    kinds: documents.error ? new Map<string, string>() : await readKinds(counted.map(({ id }) => id)),
+    issuedDocs,
+    purposes: documents.error ? new Map<string, string>() : await readPurposes(issuedDocs.map(({ id }) => id)),
   }
 }
 
@@ -88,20 +88,20 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   if (!isOpen(account)) return
   $('cardPromo').hidden = !read
   if (!read) return
-  const { share, start, spent, sales, counted, kinds, error } = read
+  const { share, start, spent, sales, issuedDocs, purposes, error } = read
   if (error) {
     $('promoSub').textContent = ''
     draw($('promoBody'), html`<p class="msg">Could not read the budget: ${error.message}</p>`)
     return false
   }
-  const kindOf = (id: string): Spent['kind'] =>
-    ({ promo: 'promo', equipment: 'equipment' } as const)[kinds.get(id) ?? ''] ?? 'writeoffs'
+  const kindOf = (id: string): Spending['kind'] =>
+    ({ promo: 'promo', equipment: 'equipment' } as const)[purposes.get(id) ?? ''] ?? 'writeoffs'
   const budget = budgetOf(
     monthsFrom(start, rnToday()),
     sales
       .filter(doc => rnCompleted(doc) && doc.kind !== 'oem')
       .map(doc => ({ month: rnToday(doc.delivered_at!).slice(0, 7), amount: Number(doc.cost_total ?? 0) })),
-    counted.map(doc => ({
+    issuedDocs.map(doc => ({
       month: doc.doc_date.slice(0, 7),
       amount: Number(doc.cost_total ?? 0),
       kind: kindOf(doc.id),
@@ -111,8 +111,8 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
   drawBudget(budget, share, start, spent.data.filter(doc => !rnVoid(doc) && doc.status === 'draft').length)
 })
 
-const names = { writeoffs: 'Write-offs', promo: 'Promo', equipment: 'Equipment' }
-const kinds = ['writeoffs', 'promo', 'equipment'] as const
+const kindWords = { writeoffs: 'Write-offs', promo: 'Promo', equipment: 'Equipment' }
+const budgetKinds = ['writeoffs', 'promo', 'equipment'] as const
 
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
@@ -124,8 +124,8 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
     (isCut
       ? ` Fieldhand's own sales start in ${monthName(months[0]!.key)}; the months before were billed outside it.`
       : '')
-  const left = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${money(amount)}</td>`
-  const some = (words: string, amount: number) =>
+  const leftCell = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${money(amount)}</td>`
+  const spentCell = (words: string, amount: number) =>
     html`<td class="n below" data-label="${words}">${amount ? money(amount) : '—'}</td>`
   draw(
     $('promoBody'),
@@ -134,10 +134,10 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
       <th class="n below">Equipment</th><th class="n">Left, running</th></tr></thead>
     <tbody>${months.map(
       row => html`<tr><td>${monthName(row.key)}</td><td class="n">${money(row.sales)}</td><td class="n">${money(row.sales * share)}</td>
-      ${kinds.map(kind => some(names[kind], row[kind]))}${left(row.left)}</tr>`,
+      ${budgetKinds.map(kind => spentCell(kindWords[kind], row[kind]))}${leftCell(row.left)}</tr>`,
     )}</tbody>
     <tfoot><tr><td><b>So far</b></td><td class="n">${money(sales)}</td><td class="n">${money(budget.budget)}</td>
-      ${kinds.map(kind => some(names[kind], sum(months.map(row => row[kind]))))}${left(budget.left)}</tr></tfoot></table></div>
+      ${budgetKinds.map(kind => spentCell(kindWords[kind], sum(months.map(row => row[kind]))))}${leftCell(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
   )
 }

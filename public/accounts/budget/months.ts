@@ -1,7 +1,9 @@
 // The promo budget month by month: a share of the territory's sales, less what was given away.
 import { toCents } from '../../session/index.ts'
 
-interface Month {
+/** What was sold in a month, and what was given away in it, in dollars. */
+interface MonthRow {
+  /** The month as "2026-08". */
   key: string
   sales: number
   writeoffs: number
@@ -12,7 +14,7 @@ interface Sale {
   month: string
   amount: number
 }
-export interface Spent extends Sale {
+export interface Spending extends Sale {
   kind: 'writeoffs' | 'promo' | 'equipment'
 }
 
@@ -42,16 +44,18 @@ export function monthsFrom(start: string, today: string): string[] {
 
 export interface Budget {
   /** The months from the first one that has a figure. */
-  months: (Month & { left: number })[]
+  months: (MonthRow & { left: number })[]
   /** Whether months before the first figure were left out. */
   isCut: boolean
+  /** For all months together: the sales, what was given away, the share of the sales that may be, and what is left of it. */
   sales: number
   spent: number
   budget: number
   left: number
 }
 
-export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: number): Budget {
+/** `keys`: the months of the fiscal year so far. `share`: the part of the sales that may be given away, as a fraction. */
+export function budgetOf(keys: string[], sales: Sale[], spent: Spending[], share: number): Budget {
   const rows = new Map(keys.map(key => [key, { key, sales: 0, writeoffs: 0, promo: 0, equipment: 0 }]))
   for (const { month, amount } of sales) {
     const row = rows.get(month)
@@ -61,25 +65,25 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: n
     const row = rows.get(month)
     if (row) row[kind] += amount
   }
-  const all = [...rows.values()]
-  const first = Math.max(
+  const allMonths = [...rows.values()]
+  const firstWithFigure = Math.max(
     0,
-    all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment),
+    allMonths.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment),
   )
   let left = 0
   // Rounded to whole cents. Otherwise a budget that is used up exactly could show as overdrawn.
-  const months = all
-    .slice(first)
+  const months = allMonths
+    .slice(firstWithFigure)
     .map(row => ({ ...row, left: toCents((left += row.sales * share - row.writeoffs - row.promo - row.equipment)) }))
-  const total = (pick: (row: Month) => number) => all.reduce((sum, row) => sum + pick(row), 0)
-  const year = total(row => row.sales)
-  const used = total(row => row.writeoffs + row.promo + row.equipment)
+  const total = (pick: (row: MonthRow) => number) => allMonths.reduce((sum, row) => sum + pick(row), 0)
+  const totalSales = total(row => row.sales)
+  const totalSpent = total(row => row.writeoffs + row.promo + row.equipment)
   return {
     months,
-    isCut: first > 0,
-    sales: year,
-    spent: used,
-    budget: year * share,
-    left: toCents(year * share - used),
+    isCut: firstWithFigure > 0,
+    sales: totalSales,
+    spent: totalSpent,
+    budget: totalSales * share,
+    left: toCents(totalSales * share - totalSpent),
   }
 }

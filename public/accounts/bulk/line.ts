@@ -1,24 +1,24 @@
 // A card's row in the review: what it becomes, what it lacks, and which of its values are not taken because the account has others.
 import { custKey, unreadWords } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
-import { mergeSpiff, payoutsMoved, payoutWords, peopleGone, personOf } from '../people/roster.ts'
+import { accountChanges, accountChangeWords, mergeSpiff, peopleGone, personOf } from '../people/roster.ts'
 import { mergeShelf, partsGone } from '../runsheet/shelf.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Account, type Settings } from '../state.ts'
 import {
   conflictsOf,
-  isReviewed,
+  isImportable,
   isTakenWhole,
   newerOf,
   onFileNo,
-  sameNumber,
-  type Reviewed,
+  otherWithNumber,
+  type ReviewedCard,
   type ReviewRow,
 } from './cards.ts'
 import { oddNotes, readNotes } from './log-lines.ts'
 import { applyPartDecisions } from './parts.ts'
 import { matchList } from './price-list.ts'
-import { CARD_FIELD_LABEL, cardFill, hasLostZeros, type CardField, type Conflict } from './settings.ts'
+import { CARD_FIELD_LABEL, cardFill, hasLostZeros, type CardField, type SettingConflict } from './settings.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
 
 export const fieldNames = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
@@ -30,124 +30,124 @@ export const asksForTerms = (): boolean => !isDistributor() || page.TERM_HOLD
  * Whether the account keeps its value of a setting even if the card's settings are to replace those on file: terms that need approval, and a value
  * that the card has only without its leading zeros.
  */
-export const isHeldBack = (conflict: Conflict): boolean =>
+export const isHeldBack = (conflict: SettingConflict): boolean =>
   (conflict.k === 'terms' && asksForTerms()) || hasLostZeros(conflict)
 
 /**
  * The payment terms to request for a card's account; blank for no request. They are requested if this login may not set them, and the account has
  * none or the card's settings are to replace those on file.
  */
-export function termsToAsk({ card, exists, replace }: Reviewed, stored: Partial<Settings> | undefined): string {
+export function termsToAsk({ card, exists, replace }: ReviewedCard, stored: Partial<Settings> | undefined): string {
   // The first terms of a new store need no approval.
   if (!stored && isMadeHere(exists)) return ''
   const [asked, inForce] = [String(cardFill(card).terms ?? ''), stored?.terms?.trim() ?? '']
   return exists && asksForTerms() && asked !== inForce && (replace || !inForce) ? asked : ''
 }
 
-const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
-const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
+const goldNote = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
+const quietNote = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
 const actButton = (name: string, words: string): Markup =>
   html`<button type="button" class="link" data-act="${name}">${words}</button>`
 
-function keptOrReplaced(row: Reviewed): Markup | false {
+function conflictsNote(row: ReviewedCard): Markup | false {
   const conflicts = conflictsOf(row, onFile()).filter(({ k }) => k !== 'account_no')
   if (!conflicts.length) return false
   const title = conflicts.map(({ k, was, now }) => `${CARD_FIELD_LABEL[k]}: ${was} → ${now}`).join('\n')
-  const fields = (some: Conflict[]) => fieldNames(some.map(({ k }) => k))
-  const open = conflicts.filter(conflict => !isHeldBack(conflict))
+  const fields = (some: SettingConflict[]) => fieldNames(some.map(({ k }) => k))
+  const replaceable = conflicts.filter(conflict => !isHeldBack(conflict))
   const kept = row.replace ? conflicts.filter(isHeldBack) : conflicts
   return html`<span title="${title}">
-    ${row.replace && open.length > 0 && gold(html`replaces ${fields(open)} with the card's ${actButton('replace', "keep the account's")}`)}
+    ${row.replace && replaceable.length > 0 && goldNote(html`replaces ${fields(replaceable)} with the card's ${actButton('replace', "keep the account's")}`)}
     ${
       kept.length > 0 &&
-      quiet(
-        html`keeps ${fields(kept)} as set on the account ${!row.replace && open.length > 0 && actButton('replace', "use the card's")}`,
+      quietNote(
+        html`keeps ${fields(kept)} as set on the account ${!row.replace && replaceable.length > 0 && actButton('replace', "use the card's")}`,
       )
     }</span>`
 }
 
-function termsNote(row: Reviewed): Markup | false {
+function termsNote(row: ReviewedCard): Markup | false {
   const asked = termsToAsk(row, page.SETTINGS.get(row.exists?.id ?? ''))
-  return !!asked && gold(`asks for approval of its terms: ${asked}`)
+  return !!asked && goldNote(`asks for approval of its terms: ${asked}`)
 }
 
-const isOurs = (account: Account | undefined): boolean =>
+const isInTerritory = (account: Account | undefined): boolean =>
   !!account && (!account.territory_id || account.territory_id === page.TERR?.id)
 
-function twinNote(row: Reviewed): Markup | false {
+function twinNote(row: ReviewedCard): Markup | false {
   const { twin, exists, card, name } = row
   if (!twin) return false
   const number = page.SETTINGS.get(twin.id)?.account_no
   const isSameNumber = custKey(card.account_no) === custKey(number)
   if (isSameNumber && !exists) return false
   if (isSameNumber)
-    return gold(
+    return goldNote(
       html`${twin.name} has the same customer number, but another name ${actButton('twin', 'make it a second store')}`,
     )
   if (exists)
-    return gold(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
+    return goldNote(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
       ${actButton('twin', 'make it a second store')}`)
-  return gold(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
-    <b>${name}</b> ${isOurs(twin) && actButton('twin', `update ${number}'s account instead`)}`)
+  return goldNote(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
+    <b>${name}</b> ${isInTerritory(twin) && actButton('twin', `update ${number}'s account instead`)}`)
 }
 
 /** Warns that another account or card has the same customer number: most of the time, both are one store. */
-function sameNumberNote(row: Reviewed): Markup | false {
-  const other = sameNumber(row, bulk.CARDS, onFile())
+function sameNumberNote(row: ReviewedCard): Markup | false {
+  const other = otherWithNumber(row, bulk.CARDS, onFile())
   return (
     !!other &&
-    gold(html`${other.name} has this customer number, too: this makes a second store under it
-      ${isOurs(other.account) && actButton('same', 'update that one instead')}`)
+    goldNote(html`${other.name} has this customer number, too: this makes a second store under it
+      ${isInTerritory(other.account) && actButton('same', 'update that one instead')}`)
   )
 }
 
 /** Names the shelf lines that the import removes: the card doesn't list them, and nobody has typed them by hand. */
-function goneNote({ exists, shelf }: Reviewed): Markup | false {
+function goneLinesNote({ exists, shelf }: ReviewedCard): Markup | false {
   const before = (exists && page.SHELVES.get(exists.id)) ?? []
   if (!shelf.ok) return false
   const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
   const gone = partsGone(before, mergeShelf(before, lines, shelf.isCut))
   return (
     gone.length > 0 &&
-    gold(`takes ${counted(gone.length, 'line')} off the shelf that the card does not list: ${gone.join(', ')}`)
+    goldNote(`takes ${counted(gone.length, 'line')} off the shelf that the card does not list: ${gone.join(', ')}`)
   )
 }
 
 /** Asks before people are removed, or payout accounts changed: with a wrong account number, the bank would pay somebody else. */
-function peopleNote({ exists, spiff, leavers, payouts }: Reviewed): Markup | false {
+function peopleNote({ exists, spiff, leavers, payouts }: ReviewedCard): Markup | false {
   const before = (page.EMPLOYEES.get(exists?.id ?? '') ?? []).map(personOf)
   if (!spiff.ok) return false
   const merged = mergeSpiff(before, spiff.people)
-  const [gone, moved] = [peopleGone(before, merged), payoutsMoved(before, merged)]
+  const [leaving, changedAccounts] = [peopleGone(before, merged), accountChanges(before, merged)]
   return html`
     ${
-      gone.length > 0 &&
+      leaving.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-leavers${leavers && html` checked`}>
-        <span>${gold(`take off ${counted(gone.length, 'person', 'people')} the spiff tab does not list: ${gone.join(', ')}`)}</span></label>`
+        <span>${goldNote(`take off ${counted(leaving.length, 'person', 'people')} the spiff tab does not list: ${leaving.join(', ')}`)}</span></label>`
     }
     ${
-      moved.length > 0 &&
+      changedAccounts.length > 0 &&
       html`<label class="tick"><input type="checkbox" data-payouts${payouts && html` checked`}>
-        <span>${gold(`change ${payoutWords(moved)}`)}</span></label>`
+        <span>${goldNote(`change ${accountChangeWords(changedAccounts)}`)}</span></label>`
     }`
 }
 
-const wholeTick = ({ age, isWhole }: Reviewed): Markup =>
+const wholeTick = ({ age, isWhole }: ReviewedCard): Markup =>
   html`<label class="tick"><input type="checkbox" data-whole${isWhole && html` checked`}>
-    <span>${gold(`take its prices, shelf and people, too, though it is from ${age.year}`)}</span></label>`
+    <span>${goldNote(`take its prices, shelf and people, too, though it is from ${age.year}`)}</span></label>`
 
 /**
  * Says what the import takes from a card, and what it removes from the account. If another card of the same store is newer, that is only the calls.
  */
-export function effects(row: Reviewed): Markup | false {
+export function effectsOf(row: ReviewedCard): Markup | false {
   const newer = newerOf(row, bulk.CARDS)
-  if (newer) return quiet(`imports only its calls: ${newerWords(newer, row)}`)
+  if (newer) return quietNote(`imports only its calls: ${newerWords(newer, row)}`)
   if (row.done) return false
   return html`${row.isOld && wholeTick(row)}
-    ${row.isWhole && html`${keptOrReplaced(row)}${termsNote(row)}${goneNote(row)}${peopleNote(row)}`}`
+    ${row.isWhole && html`${conflictsNote(row)}${termsNote(row)}${goneLinesNote(row)}${peopleNote(row)}`}`
 }
 
-export const becomesCell = (row: Reviewed): Markup =>
+export const becomesCell = (row: ReviewedCard): Markup =>
   row.done
     ? html`<span class="pill good">${row.done}</span>`
     : html`
@@ -155,35 +155,35 @@ export const becomesCell = (row: Reviewed): Markup =>
   ${twinNote(row)}${sameNumberNote(row)}
   ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
   ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
-  ${row.unread.length > 0 && gold(unreadWords(row.unread))}
-  ${oddNotes(row.visits).map(gold)}${readNotes(row.visits).map(quiet)}
+  ${row.unread.length > 0 && goldNote(unreadWords(row.unread))}
+  ${oddNotes(row.visits).map(goldNote)}${readNotes(row.visits).map(quietNote)}
   <span class="effects"></span>`
 
 /** The note below the box for the account number, which changes while somebody types. */
-export function numberNote(row: Reviewed): Markup {
+export function numberNote(row: ReviewedCard): Markup {
   const [typed, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
   if (stored && stored !== typed) {
     return row.noTyped && typed
-      ? gold(`replaces ${stored} on file with what you typed`)
-      : quiet(`${stored} on file is kept · type here to replace it`)
+      ? goldNote(`replaces ${stored} on file with what you typed`)
+      : quietNote(`${stored} on file is kept · type here to replace it`)
   }
   if (typed) return html``
-  return gold(
+  return goldNote(
     isDistributor() || row.exists
       ? 'request it — or leave blank'
       : 'no number: it goes to the distributor for approval unless you type one',
   )
 }
 
-export const lacksNumber = (row: Reviewed): boolean => !row.card.account_no.trim() && !onFileNo(row, onFile())
+export const lacksNumber = (row: ReviewedCard): boolean => !row.card.account_no.trim() && !onFileNo(row, onFile())
 
-export function listNote({ card, list, listOnFile }: Reviewed): Markup {
+export function listNote({ card, list, listOnFile }: ReviewedCard): Markup {
   const words = card.price_list
   if (!list)
-    return gold(words ? `the card has “${words}” there, which is not a price list` : 'the card names no price list')
+    return goldNote(words ? `the card has “${words}” there, which is not a price list` : 'the card names no price list')
   if (list !== listOnFile) return html``
   const said = matchList(words, page.LISTS)
-  return quiet(
+  return quietNote(
     said && said.id !== list ? `kept as set on the account; the card says “${words}”` : 'as set on the account',
   )
 }
@@ -191,7 +191,7 @@ export function listNote({ card, list, listOnFile }: Reviewed): Markup {
 export const listOptions = (chosen?: string | null): Markup =>
   html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
 
-function managers({ card }: Reviewed): Markup {
+function managersCell({ card }: ReviewedCard): Markup {
   const people = [
     ['Svc', card.service_manager],
     ['Parts', card.parts_manager],
@@ -199,42 +199,42 @@ function managers({ card }: Reviewed): Markup {
   ].filter(([, name]) => name)
   const isCounted = card.advisor_count !== null || card.technician_count !== null
   return html`
-    ${people.length ? people.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : gold('none on the card')}
-    ${isCounted && quiet(`${card.advisor_count ?? '?'} adv · ${card.technician_count ?? '?'} tech`)}`
+    ${people.length ? people.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : goldNote('none on the card')}
+    ${isCounted && quietNote(`${card.advisor_count ?? '?'} adv · ${card.technician_count ?? '?'} tech`)}`
 }
 
-const peopleCell = ({ spiff }: Reviewed): Markup =>
+const peopleCell = ({ spiff }: ReviewedCard): Markup =>
   spiff.ok
     ? html`${spiff.advisors} adv · ${spiff.technicians} tech
-      ${spiff.ignored.length > 0 && gold(`${counted(spiff.ignored.length, 'row')} skipped as notes`)}`
+      ${spiff.ignored.length > 0 && goldNote(`${counted(spiff.ignored.length, 'row')} skipped as notes`)}`
     : html`<span class="muted">none</span>`
 
 /** The file that a card came from, followed by the store if it is the workbook of a chain. */
-export const sourceWords = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
+export const sourceWords = ({ file, store }: Pick<ReviewedCard, 'file' | 'store'>): string =>
   store === null ? file : `${file} › ${store}`
 
 /** Says which other workbook is newer. Its file may have the same name, in the folder of another year. */
-export function newerWords(newer: Reviewed, { age, ...row }: Reviewed): string {
+export function newerWords(newer: ReviewedCard, { age, ...row }: ReviewedCard): string {
   const other = `${sourceWords(newer) === sourceWords(row) ? 'another ' : ''}${sourceWords(newer)}`
   return age.year ? `${other} is newer` : `it doesn't say its year, and ${other} is from ${newer.age.year}`
 }
 
 /** Whether the card's boxes can be filled in. Where only its calls are imported, they would have no effect. */
-export const isFillable = (row: Reviewed): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
+export const isFillable = (row: ReviewedCard): boolean => !row.done && isTakenWhole(row, bulk.CARDS)
 
-function reviewedCells(row: Reviewed): Markup {
-  const isDone = !!row.done && html` disabled`
+function reviewedCells(row: ReviewedCard): Markup {
+  const disabledIfDone = !!row.done && html` disabled`
   const [isOpen, isWhole] = [isFillable(row), isTakenWhole(row, bulk.CARDS)]
-  const isStill = !isOpen && html` disabled`
+  const disabledIfLocked = !isOpen && html` disabled`
   return html`
-    <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
+    <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${disabledIfDone} aria-label="Import ${row.name}"></td>
     <td class="account"><b>${row.name}</b><small class="muted">${sourceWords(row)}</small></td>
     <td class="becomes">${becomesCell(row)}</td>
-    <td class="number" data-label="Account #"><input data-no${isStill} class="${isOpen && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
+    <td class="number" data-label="Account #"><input data-no${disabledIfLocked} class="${isOpen && lacksNumber(row) && 'wanted'}" value="${row.card.account_no}" placeholder="not on the card"
       autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${isOpen && numberNote(row)}</span></td>
-    <td class="list" data-label="Price list"><select data-list${isStill} class="${isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
+    <td class="list" data-label="Price list"><select data-list${disabledIfLocked} class="${isWhole && !row.list && 'wanted'}" aria-label="Price list of ${row.name}">
       <option value="">— none —</option>${listOptions(row.list)}</select><span class="note">${isWhole && listNote(row)}</span></td>
-    <td class="managers" data-label="Managers">${managers(row)}</td>
+    <td class="managers" data-label="Managers">${managersCell(row)}</td>
     <td class="people" data-label="Spiff tab">${peopleCell(row)}</td>`
 }
 
@@ -243,4 +243,4 @@ const skippedCells = ({ name, file, skip }: { name?: string; file: string; skip:
   <td class="account"><b>${name ?? file}</b>${name !== undefined && html`<small class="muted">${file}</small>`}</td>
   <td class="becomes" colspan="5"><span class="pill bad">skipped</span> ${skip}</td>`
 
-export const cells = (row: ReviewRow): Markup => (isReviewed(row) ? reviewedCells(row) : skippedCells(row))
+export const cells = (row: ReviewRow): Markup => (isImportable(row) ? reviewedCells(row) : skippedCells(row))

@@ -2,8 +2,8 @@
 import { everyWeeks, counted } from '../../theme/index.ts'
 import type { CardReading } from '../../workbook-reader/file.ts'
 import type { Visits } from '../../workbook-reader/runsheet/visits.ts'
-import { payoutWords } from '../people/roster.ts'
-import type { PeopleImport, Wanted } from '../people/rows.ts'
+import { accountChangeWords } from '../people/roster.ts'
+import type { ImportWishes, PeopleImport } from '../people/rows.ts'
 import type { ShelfImport } from '../runsheet/shelf.ts'
 import type { Imported } from '../runsheet/visits.ts'
 
@@ -40,10 +40,10 @@ export function shelfNotes(
 }
 
 /** What was noticed about dates, rows and tabs while the calls of a card were read. */
-type Dates = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
+type ReadingNotes = Partial<Pick<Visits, 'odd' | 'fixed' | 'aside' | 'tabs'>>
 
 /** Notes on calls that were found on further tabs, on years that were typed wrong, and on rows that were not taken for calls. */
-export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[] =>
+export const readNotes = ({ fixed = [], aside = [], tabs = [] }: ReadingNotes): string[] =>
   [
     ...tabs,
     fixed.length &&
@@ -51,7 +51,7 @@ export const readNotes = ({ fixed = [], aside = [], tabs = [] }: Dates): string[
     aside.length && `not read as calls: ${commaList(aside)}`,
   ].filter(note => typeof note === 'string')
 
-export const oddNotes = ({ odd = [] }: Dates): string[] =>
+export const oddNotes = ({ odd = [] }: ReadingNotes): string[] =>
   odd.length
     ? [
         `${counted(odd.length, 'card row')} left out, because the date is unclear — correct ${
@@ -60,9 +60,9 @@ export const oddNotes = ({ odd = [] }: Dates): string[] =>
       ]
     : []
 
-export const dateNotes = (dates: Dates): string[] => [...readNotes(dates), ...oddNotes(dates)]
+export const dateNotes = (dates: ReadingNotes): string[] => [...readNotes(dates), ...oddNotes(dates)]
 
-export function visitNote({ added, repaired, skipped }: Imported, dates: Dates): string {
+export function visitNote({ added, repaired, skipped }: Imported, dates: ReadingNotes): string {
   const parts = [
     added && counted(added, 'past visit'),
     repaired && `${repaired} refilled`,
@@ -78,7 +78,7 @@ export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }
 export const peopleNotes = (
   { advisors, technicians }: { advisors: number; technicians: number },
   { gone, moved }: PeopleImport,
-  { leavers, payouts }: Wanted,
+  { leavers, payouts }: ImportWishes,
 ): string[] => [
   `${counted(advisors, 'advisor')}, ${counted(technicians, 'technician')}`,
   ...(gone.length
@@ -86,5 +86,5 @@ export const peopleNotes = (
         `${leavers ? 'took off' : 'kept'} ${counted(gone.length, 'person', 'people')} the tab no longer lists (${commaList(gone)})`,
       ]
     : []),
-  ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${payoutWords(moved)}`] : []),
+  ...(moved.length ? [`${payouts ? 'changed' : 'did not change'} ${accountChangeWords(moved)}`] : []),
 ]

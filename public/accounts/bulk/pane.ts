@@ -8,13 +8,13 @@ import { ageIn } from '../../workbook-reader/runsheet/identity.ts'
 import { loadAll } from '../load.ts'
 import { thisYear } from '../runsheet/past.ts'
 import { page } from '../state.ts'
-import { review, withoutCopies } from './cards.ts'
+import { reviewCard, skipIfCopy } from './cards.ts'
 import { proposeAccounts } from './equipment/rows.ts'
 import { renderCards } from './review.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { readingThread } from './thread.ts'
 
-const say = (words: string) => tell('bulkSays', words, 'busy')
+const showStatus = (words: string) => tell('bulkSays', words, 'busy')
 
 function emptyPane(): void {
   assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: [], SETTLED: new Set() })
@@ -38,14 +38,14 @@ const isDataRead = () => page.LIST_READ && page.PRODUCTS_READ
  * Reads the account data, and counts the seconds meanwhile: a request may stay without an answer or an error, and only the count shows that the page
  * is alive.
  */
-async function dataReady(): Promise<void> {
-  const waiting = 'Waiting for the account data to finish loading…'
+async function readAccountData(): Promise<void> {
+  const waitingWords = 'Waiting for the account data to finish loading…'
   const since = Date.now()
-  say(waiting)
+  showStatus(waitingWords)
   const counter = setInterval(() => {
     const seconds = Math.floor((Date.now() - since) / 1000)
     const late = seconds >= 15 ? ' — this is longer than it should take; a reload is reasonable.' : ''
-    if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
+    if (seconds >= 3) showStatus(`${waitingWords} ${seconds}s${late}`)
   }, 1000)
   // The accounts are read again, because some may have been made or approved since the page was opened.
   await loadAll()
@@ -55,7 +55,7 @@ async function dataReady(): Promise<void> {
 function addToReview(dropped: File, { cards, equipment, skip }: FileReading): void {
   const file = dropped.name
   const aged = cards.map(card => ({ ...card, age: ageIn(foldersOf(dropped), card.age, thisYear()) }))
-  bulk.CARDS.push(...aged.map(card => review(card, file, onFile())))
+  bulk.CARDS.push(...aged.map(card => reviewCard(card, file, onFile())))
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
@@ -66,37 +66,37 @@ function addToReview(dropped: File, { cards, equipment, skip }: FileReading): vo
 const threadsFor = (files: number) => Math.max(1, Math.min(4, navigator.hardwareConcurrency / 2, files / 8))
 
 async function readCards(files: File[]): Promise<void> {
-  await dataReady()
+  await readAccountData()
   if (!isDataRead())
     return tell(
       'bulkSays',
       'The accounts and the catalogue could not be read, so nothing can be matched to them now. Try again when you have signal.',
     )
   emptyPane()
-  say(`Reading ${counted(files.length, 'file')}…`)
+  showStatus(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
-  const known = {
+  const readerData = {
     products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
     weekEndsOn: rnWeekEndsOn(),
     today: rnToday(),
   }
   const readings: FileReading[] = []
-  let next = 0
+  let nextFile = 0
   const readWithThread = async () => {
-    const thread = readingThread(known)
-    while (next < files.length) {
-      const place = next++
+    const thread = readingThread(readerData)
+    while (nextFile < files.length) {
+      const place = nextFile++
       const file = files[place]!
       const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
-      readings[place] = skip ? { cards: [], skip } : await thread.read(file, say)
+      readings[place] = skip ? { cards: [], skip } : await thread.read(file, showStatus)
       bar.value++
     }
     thread.end()
   }
   await Promise.all(Array.from({ length: threadsFor(files.length) }, readWithThread))
   for (const [i, file] of files.entries()) addToReview(file, readings[i]!)
-  bulk.CARDS = bulk.CARDS.map(withoutCopies)
+  bulk.CARDS = bulk.CARDS.map(skipIfCopy)
   bar.hidden = true
   tell('bulkSays', '')
   renderCards(clearImport)

@@ -4,20 +4,20 @@ import { exactPart } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page } from '../state.ts'
-import { isTakenWhole, ticked } from './cards.ts'
-import { aliasOwner, scanUnknownParts, unknownTarget, type Unknown } from './parts.ts'
+import { cardsToImport, isTakenWhole } from './cards.ts'
+import { aliasOwner, scanUnknownParts, unknownTarget, type UnknownPart } from './parts.ts'
 import { bulk } from './state.ts'
 
-const actions: [Unknown['action'], string][] = [
+const ACTIONS: [UnknownPart['action'], string][] = [
   ['keep', 'Import it as it is'],
   ['point', 'It is this product…'],
   ['skip', 'Leave the line out'],
 ]
 
-const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part="${key}">
+const partQuestion = ([key, entry]: [string, UnknownPart]): Markup => html`<tr data-part="${key}">
   <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${firstFew(entry.accounts, 3)}</small></td>
   <td>${entry.ambiguous ? 'two products answer to it, so it resolves to neither' : 'nothing in the catalogue answers to it'}</td>
-  <td class="below"><select aria-label="What to do with ${entry.spelling}">${actions.map(
+  <td class="below"><select aria-label="What to do with ${entry.spelling}">${ACTIONS.map(
     ([value, words]) => html`<option value="${value}"${value === entry.action && html` selected`}>${words}</option>`,
   )}</select>
     <div class="point"${entry.action !== 'point' && html` hidden`}>
@@ -29,7 +29,7 @@ const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part
     </div></td>
 </tr>`
 
-const questionsHtml = (unknown: Map<string, Unknown>): Markup => html`
+const questionsHtml = (unknown: Map<string, UnknownPart>): Markup => html`
   <p><b>${
     unknown.size === 1
       ? '1 part number on these cards is not in the catalogue.'
@@ -37,11 +37,11 @@ const questionsHtml = (unknown: Map<string, Unknown>): Markup => html`
   }</b>
     A line imported as it is still records what the account carries, but it has no price and will not reach a load ticket.</p>
   <table class="stacks" data-nosort><thead><tr><th>On the card</th><th>Why</th><th class="below">What to do</th></tr></thead>
-    <tbody>${[...unknown].map(question)}</tbody></table>`
+    <tbody>${[...unknown].map(partQuestion)}</tbody></table>`
 
 /** Draws the questions about unknown part numbers again, for the cards that are ticked now. */
 export function drawUnknownParts(): void {
-  const cards = ticked(bulk.CARDS).filter(row => isTakenWhole(row, bulk.CARDS))
+  const cards = cardsToImport(bulk.CARDS).filter(row => isTakenWhole(row, bulk.CARDS))
   bulk.UNKNOWN = scanUnknownParts(cards, bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
   const host = $('unknownParts')
   host.hidden = !bulk.UNKNOWN.size
@@ -49,15 +49,15 @@ export function drawUnknownParts(): void {
   for (const at of host.querySelectorAll<HTMLElement>('[data-part]')) paintHint(at)
 }
 
-const entryAt = (at: HTMLElement): Unknown => bulk.UNKNOWN.get(at.dataset.part!)!
+const partAt = (at: HTMLElement): UnknownPart => bulk.UNKNOWN.get(at.dataset.part!)!
 
 /** Shows which product the typed part number stands for, and whether the spelling on the card may become its short name. */
 function paintHint(at: HTMLElement): void {
-  const entry = entryAt(at)
+  const entry = partAt(at)
   const [hint, tick] = [at.querySelector('.hint')!, at.querySelector<HTMLInputElement>('.tick input')!]
   const product = unknownTarget(entry, resolveProduct)
-  const owner = product && aliasOwner(entry.spelling, page.PRODUCTS)
-  const isTaken = !!owner && owner.id !== product.id
+  const aliasHolder = product && aliasOwner(entry.spelling, page.PRODUCTS)
+  const isTaken = !!aliasHolder && aliasHolder.id !== product.id
   if (isTaken) tick.checked = entry.alias = false
   tick.disabled = !!entry.target && (!product || isTaken)
   const name = product && product.part_no + (product.description ? ` — ${product.description}` : '')
@@ -67,7 +67,7 @@ function paintHint(at: HTMLElement): void {
     : !product
       ? 'No product answers to that.'
       : isTaken
-        ? `${name}.  Cannot be its short name: ${owner.part_no} already answers to ${entry.spelling}.`
+        ? `${name}.  Cannot be its short name: ${aliasHolder.part_no} already answers to ${entry.spelling}.`
         : name
 }
 
@@ -76,9 +76,9 @@ export function wireUnknownParts(): void {
   const host = $('unknownParts')
   host.addEventListener('input', ({ target }) => {
     const at = (target as Element).closest<HTMLElement>('[data-part]')!
-    const entry = entryAt(at)
+    const entry = partAt(at)
     if (target instanceof HTMLSelectElement) {
-      entry.action = target.value as Unknown['action']
+      entry.action = target.value as UnknownPart['action']
       at.querySelector<HTMLElement>('.point')!.hidden = entry.action !== 'point'
     } else if ((target as HTMLInputElement).type === 'checkbox') entry.alias = (target as HTMLInputElement).checked
     else entry.target = (target as HTMLInputElement).value.trim()

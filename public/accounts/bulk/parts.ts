@@ -2,11 +2,12 @@
 import { exactPart, normPart } from '../../session/index.ts'
 import type { CardLine } from '../../workbook-reader/runsheet/shelf.ts'
 import type { Product } from '../state.ts'
-import type { Reviewed } from './cards.ts'
+import type { ReviewedCard } from './cards.ts'
 
-export interface Unknown {
+export interface UnknownPart {
   /** The part number as it is written on the first card that has it. */
   spelling: string
+  /** How many shelf lines have this part number, and the names of their accounts. */
   lines: number
   accounts: string[]
   /** Whether two products fit this spelling, so that neither is taken. */
@@ -18,23 +19,23 @@ export interface Unknown {
   alias: boolean
 }
 
-type Resolve = (part: string) => Product | null
+type FindProduct = (part: string) => Product | null
 
 /** Lists the unknown part numbers on these cards. Answers that were given before stay with them. */
 export function scanUnknownParts(
-  cards: Pick<Reviewed, 'name' | 'shelf'>[],
-  before: Map<string, Unknown>,
-  resolve: Resolve,
+  cards: Pick<ReviewedCard, 'name' | 'shelf'>[],
+  before: Map<string, UnknownPart>,
+  resolve: FindProduct,
   loose: Map<string, Product | null>,
-): Map<string, Unknown> {
-  const found = new Map<string, Unknown>()
+): Map<string, UnknownPart> {
+  const found = new Map<string, UnknownPart>()
   for (const { name, shelf } of cards) {
     for (const { part_no } of shelf.ok ? shelf.items : []) {
       const spelling = part_no.trim()
       if (!spelling || resolve(spelling)) continue
       const key = exactPart(spelling)
       const { action = 'keep', target = '', alias = false } = before.get(key) ?? {}
-      const entry: Unknown = found.get(key) ?? {
+      const entry: UnknownPart = found.get(key) ?? {
         spelling,
         lines: 0,
         accounts: [],
@@ -51,7 +52,8 @@ export function scanUnknownParts(
   return found
 }
 
-export const unknownTarget = ({ action, target }: Unknown, resolve: Resolve): Product | null =>
+/** The product that somebody has named for an unknown part number. */
+export const unknownTarget = ({ action, target }: UnknownPart, resolve: FindProduct): Product | null =>
   action === 'point' && target ? resolve(target) : null
 
 /** The product that has this short name already. No two products may share one. */
@@ -59,7 +61,11 @@ export const aliasOwner = (spelling: string, products: Product[]): Product | und
   products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
 
 /** A card's shelf lines, with what was decided about unknown part numbers: some are left out, others get a product's number. */
-export const applyPartDecisions = (lines: CardLine[], unknown: Map<string, Unknown>, resolve: Resolve): CardLine[] =>
+export const applyPartDecisions = (
+  lines: CardLine[],
+  unknown: Map<string, UnknownPart>,
+  resolve: FindProduct,
+): CardLine[] =>
   lines.flatMap(line => {
     const entry = unknown.get(exactPart(line.part_no))
     if (entry?.action === 'skip') return []

@@ -6,7 +6,7 @@ interface PriceList {
   name: string
 }
 
-const filler = new Set(['PRODUCT', 'LIST', 'PRICE'])
+const fillerWords = new Set(['PRODUCT', 'LIST', 'PRICE'])
 
 /** Keys to compare names by: their words in alphabetical order, and run together in their own order and in the reverse one. */
 function looseKeys(name: string): string[] {
@@ -14,16 +14,16 @@ function looseKeys(name: string): string[] {
     .toUpperCase()
     .replace(/[^A-Z0-9\s]+/g, ' ')
     .split(/\s+/)
-    .filter(word => word && !filler.has(word))
+    .filter(word => word && !fillerWords.has(word))
     .map(word => (word === 'QPA' ? 'QP' : word))
   return words.length ? [[...words].sort().join(' '), words.join(''), words.toReversed().join('')] : []
 }
 
 /** The price list that a card's words mean; null where none fits, or more than one. */
 export function matchList<L extends PriceList>(words: string | null | undefined, lists: L[]): L | null {
-  const same = lists.find(({ name }) => norm(name) === norm(words))
-  if (same || !norm(words)) return same ?? null
+  const sameName = lists.find(({ name }) => norm(name) === norm(words))
+  if (sameName || !norm(words)) return sameName ?? null
   const wanted = new Set(looseKeys(words!))
-  const [answer, another] = lists.filter(({ name }) => looseKeys(name).some(key => wanted.has(key)))
-  return answer && !another ? answer : null
+  const [meant, another] = lists.filter(({ name }) => looseKeys(name).some(key => wanted.has(key)))
+  return meant && !another ? meant : null
 }

@@ -2,18 +2,26 @@
 import { boxOf, tell } from '../../page/index.ts'
 import { $, assign, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { isReviewed, offersMore, sameNumber, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
-import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
-import { becomesCell, cells, effects, isFillable, lacksNumber, listNote, listOptions, numberNote } from './line.ts'
+import {
+  cardsToImport,
+  isImportable,
+  mayImportMore,
+  otherWithNumber,
+  toggleTwin,
+  type ReviewedCard,
+  type ReviewRow,
+} from './cards.ts'
+import { proposeMissingAccounts, renderEquipment, wireEquipment } from './equipment/review.ts'
+import { becomesCell, cells, effectsOf, isFillable, lacksNumber, listNote, listOptions, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
-const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const withoutList = () => reviewedCards().filter(row => !row.list && isFillable(row))
+const reviewedCards = () => bulk.CARDS.filter(isImportable)
+const cardsWithoutList = () => reviewedCards().filter(row => !row.list && isFillable(row))
 
-const line = (row: ReviewRow, i: number): Markup =>
-  html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
+const cardRow = (row: ReviewRow, i: number): Markup =>
+  html`<tr data-row="${i}" class="${!isImportable(row) && 'off'}">${cells(row)}</tr>`
 
 function summary(): Markup {
   const ready = reviewedCards().length
@@ -23,14 +31,14 @@ function summary(): Markup {
 }
 
 const giveListsHtml = (): Markup => html`
-  <span>${counted(withoutList().length, 'card')} without a price list · give them</span>
+  <span>${counted(cardsWithoutList().length, 'card')} without a price list · give them</span>
   <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${listOptions()}</select>
   <button type="button" class="btn" id="applyList">Apply</button>`
 
-const olderCards = () => reviewedCards().filter(row => offersMore(row, bulk.CARDS))
+const cardsOfEarlierYears = () => reviewedCards().filter(row => mayImportMore(row, bulk.CARDS))
 
 const takeAllTick = (): Markup => html`<label class="tick"><input type="checkbox" id="allWhole">
-  <span>${olderCards().length} cards are from earlier years · take their prices, shelves and people, too</span></label>`
+  <span>${cardsOfEarlierYears().length} cards are from earlier years · take their prices, shelves and people, too</span></label>`
 
 const managersNote = html`<p class="sub"><b>Check the managers afterwards.</b> The card labels both contacts just “Manager” and never says which is
   service and which is parts. The first goes into Service, the second into Parts — that is the usual order, not something the card records.</p>`
@@ -41,7 +49,7 @@ const cardReview = (): Markup => html`<section id="cardReview" class="card">
   <div id="olderCards" class="row"></div>
   <table class="review" data-nosort>
     <thead><tr><th><span class="only-heard">Import</span></th><th>Account</th><th>What happens</th><th>Account #</th><th>Price list</th><th>Managers</th><th>Spiff tab</th></tr></thead>
-    <tbody id="cardRows">${bulk.CARDS.map(line)}</tbody>
+    <tbody id="cardRows">${bulk.CARDS.map(cardRow)}</tbody>
   </table>
   <div id="unknownParts" hidden></div>
   ${reviewedCards().some(({ card }) => card.service_manager || card.parts_manager) && managersNote}
@@ -58,22 +66,22 @@ const cardReview = (): Markup => html`<section id="cardReview" class="card">
 </section>`
 
 /** Shows on the button how many accounts would be imported. */
-function showCount(): void {
+function drawImportButton(): void {
   const button = $<HTMLButtonElement>('bulkImport')
-  const cards = ticked(bulk.CARDS).length
+  const cards = cardsToImport(bulk.CARDS).length
   button.textContent = `Import ${counted(cards, 'account')}`
   button.disabled = !cards
 }
 
-function drawNoLists(): void {
+function drawListForAll(): void {
   const host = $('noLists')
-  host.hidden = !withoutList().length || !page.LISTS.length
+  host.hidden = !cardsWithoutList().length || !page.LISTS.length
   draw(host, host.hidden ? html`` : giveListsHtml())
 }
 
 /** Draws one tick box that sets the ticks of all cards of earlier years at once. */
-function drawOlder(): void {
-  const [host, cards] = [$('olderCards'), olderCards()]
+function drawTickForOlder(): void {
+  const [host, cards] = [$('olderCards'), cardsOfEarlierYears()]
   const isFocused = host.contains(document.activeElement)
   host.hidden = cards.length < 2
   draw(host, host.hidden ? html`` : takeAllTick())
@@ -88,7 +96,7 @@ function drawEffects(): void {
   for (const host of $('cardRows').querySelectorAll('.effects')) {
     const { at, row } = rowAt(host)
     if (at.querySelector<HTMLInputElement>('[data-no]')!.disabled === isFillable(row)) draw(at, cells(row))
-    draw(at.querySelector('.effects')!, html`${effects(row)}`)
+    draw(at.querySelector('.effects')!, html`${effectsOf(row)}`)
   }
 }
 
@@ -96,13 +104,13 @@ function drawEffects(): void {
 function drawShared(): void {
   drawUnknownParts()
   drawEffects()
-  drawNoLists()
-  drawOlder()
-  showCount()
+  drawListForAll()
+  drawTickForOlder()
+  drawImportButton()
 }
 
 function drawRows(): void {
-  draw($('cardRows'), html`${bulk.CARDS.map(line)}`)
+  draw($('cardRows'), html`${bulk.CARDS.map(cardRow)}`)
   drawShared()
 }
 
@@ -118,12 +126,12 @@ export function renderCards(clear: () => void): void {
     const list = $<HTMLSelectElement>('listForAll').value
     if ((target as Element).id !== 'applyList') return
     if (!list) return $('listForAll').focus()
-    for (const row of withoutList()) row.list = list
+    for (const row of cardsWithoutList()) row.list = list
     drawRows()
   })
   $('olderCards').addEventListener('change', () => {
     const { checked } = boxOf('allWhole')
-    for (const row of olderCards()) row.isWhole = checked
+    for (const row of cardsOfEarlierYears()) row.isWhole = checked
     drawRows()
   })
   $('bulkAgain').addEventListener('click', clear)
@@ -145,18 +153,18 @@ async function pressImport(): Promise<void> {
   } finally {
     lockParts(false)
     drawRows()
-    proposeAgain()
+    proposeMissingAccounts()
   }
 }
 
-function rowAt(target: EventTarget | null): { at: HTMLElement; row: Reviewed } {
+function rowAt(target: EventTarget | null): { at: HTMLElement; row: ReviewedCard } {
   const at = (target as Element).closest<HTMLElement>('[data-row]')!
-  return { at, row: bulk.CARDS[Number(at.dataset.row)] as Reviewed }
+  return { at, row: bulk.CARDS[Number(at.dataset.row)] as ReviewedCard }
 }
 
 function wireRows(): void {
   const host = $('cardRows')
-  const note = (at: HTMLElement, cell: string, words: Markup) => draw(at.querySelector(`.${cell} .note`)!, words)
+  const drawNote = (at: HTMLElement, cell: string, words: Markup) => draw(at.querySelector(`.${cell} .note`)!, words)
 
   host.addEventListener('input', ({ target }) => {
     const { at, row } = rowAt(target)
@@ -165,14 +173,14 @@ function wireRows(): void {
       row.card.account_no = box.value.trim()
       row.noTyped = true
       box.classList.toggle('wanted', lacksNumber(row))
-      note(at, 'number', numberNote(row))
+      drawNote(at, 'number', numberNote(row))
       draw(at.querySelector('.becomes')!, becomesCell(row))
-      draw(at.querySelector('.effects')!, html`${effects(row)}`)
+      draw(at.querySelector('.effects')!, html`${effectsOf(row)}`)
     } else if (box.matches('[data-list]')) {
       row.list = box.value || null
       box.classList.toggle('wanted', !row.list)
-      note(at, 'list', listNote(row))
-      drawNoLists()
+      drawNote(at, 'list', listNote(row))
+      drawListForAll()
     } else if (box.matches('[data-whole]')) {
       row.isWhole = box.checked
       draw(at, cells(row))
@@ -191,8 +199,8 @@ function wireRows(): void {
     const act = (target as Element).closest<HTMLElement>('[data-act]')?.dataset.act
     if (!act) return
     const { at, row } = rowAt(target)
-    if (act === 'same') row.twin = sameNumber(row, bulk.CARDS, onFile())?.account ?? null
-    if (act !== 'replace') turnTwin(row, onFile())
+    if (act === 'same') row.twin = otherWithNumber(row, bulk.CARDS, onFile())?.account ?? null
+    if (act !== 'replace') toggleTwin(row, onFile())
     else row.replace = !row.replace
     draw(at, cells(row))
     drawShared()

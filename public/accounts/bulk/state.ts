@@ -1,18 +1,18 @@
 // What the import pane holds: the cards of the last drop, and what was answered about them. Nothing of it outlives the page.
-import { isPast } from '../runsheet/past.ts'
+import { bringsOnlyCalls } from '../runsheet/past.ts'
 import { page } from '../state.ts'
-import type { Known, OnFile, ReviewRow } from './cards.ts'
+import type { KnownAccount, OnFile, ReviewRow } from './cards.ts'
 import type { EquipmentReview } from './equipment/rows.ts'
-import type { Unknown } from './parts.ts'
+import type { UnknownPart } from './parts.ts'
 
 export const bulk = {
   CARDS: [] as ReviewRow[],
   /** The workbook of lent machines among the dropped files. If there were several, it is the last one. */
   EQUIP: null as EquipmentReview | null,
   /** The part numbers on the cards that are not in the catalogue, by their spelling. */
-  UNKNOWN: new Map<string, Unknown>(),
+  UNKNOWN: new Map<string, UnknownPart>(),
   /** The accounts that this import has made. Further workbooks of such a store update its account, and make no second one. */
-  MADE: [] as Known[],
+  MADE: [] as KnownAccount[],
   /** The accounts whose settings this import has written. */
   SETTLED: new Set<string>(),
   /** The settings on file as the review showed them. */
@@ -26,23 +26,23 @@ export const onFile = (): OnFile => ({
   settings: page.SETTINGS,
   lists: page.LISTS,
   territory: page.TERR?.id,
-  isPast,
+  bringsOnlyCalls,
 })
 
 /** Whether this import has made the account, for this card or for another. */
-export const isMadeHere = (account: Known | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
+export const isMadeHere = (account: KnownAccount | null): boolean => bulk.MADE.some(({ id }) => id === account?.id)
 
 /** Has the browser ask people who leave the page whether they mean it. */
-const askFirst = (event: Event) => event.preventDefault()
+const askBeforeLeaving = (event: Event) => event.preventDefault()
 
 /** Runs something that nothing else may disturb. While it writes, the browser asks before the page is left. */
 export async function whileBusy(work: () => Promise<unknown>, isWriting = true): Promise<void> {
   bulk.isBusy = true
-  if (isWriting) addEventListener('beforeunload', askFirst)
+  if (isWriting) addEventListener('beforeunload', askBeforeLeaving)
   try {
     await work()
   } finally {
     bulk.isBusy = false
-    removeEventListener('beforeunload', askFirst)
+    removeEventListener('beforeunload', askBeforeLeaving)
   }
 }

@@ -13,31 +13,32 @@ import { importVisits } from '../runsheet/visits.ts'
 import { askForTerms } from '../settings/terms.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { isTakenWhole, newerOf, onFileNo, type Reviewed } from './cards.ts'
+import { isTakenWhole, newerOf, onFileNo, type ReviewedCard } from './cards.ts'
 import { frequencyNote, peopleNotes, readNotes, shelfNotes, visitNote } from './log-lines.ts'
 import { asksForTerms, fieldNames, isHeldBack, newerWords, sourceWords, termsToAsk } from './line.ts'
 import { applyPartDecisions } from './parts.ts'
-import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type Conflict } from './settings.ts'
+import { cardConflicts, dropCountsCoveredByRoster, settingsFromCard, type SettingConflict } from './settings.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
 
-interface Failed {
+interface FailedStep {
   is: 'failed'
   why: string
 }
 
-const alreadyThere = '23505'
-const ours = () => ({ distributor_id: page.ME!.distributor_id! })
+const DUPLICATE_KEY = '23505'
+const ownDistributor = () => ({ distributor_id: page.ME!.distributor_id! })
 
 /** Whether the card can only become a request: without an account number, a new account needs the distributor's approval. */
-export const isRequest = (row: Reviewed): boolean => !isDistributor() && !row.exists && !row.card.account_no.trim()
+export const becomesRequest = (row: ReviewedCard): boolean =>
+  !isDistributor() && !row.exists && !row.card.account_no.trim()
 
-export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waiting' | 'sent' }> {
+export async function sendRequest(row: ReviewedCard): Promise<FailedStep | { is: 'waiting' | 'sent' }> {
   const isSame = (name: string) => norm(name) === norm(row.name)
   if (page.REQS.some(({ id, name, status }) => id !== row.id && status === 'requested' && isSame(name)))
     return { is: 'waiting' }
   const contacts = contactsFromCard(row.card).filter(({ name, email }) => name || email)
   const { error } = await client.from('rn_account_requests').insert({
-    ...ours(),
+    ...ownDistributor(),
     id: row.id,
     territory_id: page.TERR!.id,
     name: row.name,
@@ -46,17 +47,24 @@ export async function sendRequest(row: Reviewed): Promise<Failed | { is: 'waitin
     requested_by: page.ME!.id!,
     note: `from the runsheet ${sourceWords(row)}`,
   })
-  return error && error.code !== alreadyThere ? { is: 'failed', why: error.message } : { is: 'sent' }
+  return error && error.code !== DUPLICATE_KEY ? { is: 'failed', why: error.message } : { is: 'sent' }
 }
 
 /** Answers why the account could not be made, or null. */
-export async function makeAccount(row: Reviewed): Promise<string | null> {
+export async function makeAccount(row: ReviewedCard): Promise<string | null> {
   const { id, name, card } = row
   const why = await createAccount(name, id)
   // The page has found no account of that name, so this is most likely one that this login may not see.
   if (why?.endsWith(' already exists.')) return 'already exists, perhaps in another territory'
   if (why !== null) return why
-  row.exists = { ...ours(), id, name, territory_id: page.TERR!.id, archived_at: null, account_no: card.account_no }
+  row.exists = {
+    ...ownDistributor(),
+    id,
+    name,
+    territory_id: page.TERR!.id,
+    archived_at: null,
+    account_no: card.account_no,
+  }
   bulk.MADE.push(row.exists)
   return null
 }
@@ -66,7 +74,7 @@ export async function makeAccount(row: Reviewed): Promise<string | null> {
  * there since the review is never replaced, because nobody here has seen it.
  */
 function settingsToWrite(
-  row: Reviewed,
+  row: ReviewedCard,
   account: string,
   stored: Settings | undefined,
 ): { settings: object; kept: string } {
@@ -76,9 +84,11 @@ function settingsToWrite(
   if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
   // This import has made the account. So settings on file can only come from another workbook of the same store, and this one replaces them.
   if (isMadeHere(row.exists)) return { settings, kept: '' }
-  const isNews = ({ k, was }: Conflict) => bulk.SEEN.get(account)?.[k] !== was
+  const isChangedSinceReview = ({ k, was }: SettingConflict) => bulk.SEEN.get(account)?.[k] !== was
   const kept = cardConflicts(row.card, row.spiff, stored).filter(
-    conflict => isNews(conflict) || (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
+    conflict =>
+      isChangedSinceReview(conflict) ||
+      (conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict)),
   )
   for (const { k } of kept) delete settings[k]
   const isListNews = !!settings.price_list_id && !!stored?.price_list_id && stored.price_list_id !== row.listOnFile
@@ -87,14 +97,18 @@ function settingsToWrite(
 }
 
 /** What was imported, and the steps that failed. */
-interface Written {
+interface CardOutcome {
   is: 'written'
   problems: string[]
   notes: string[]
 }
 
 /** Imports a card's calls, and adds to `problems` and `notes` what became of them. */
-async function bringCalls({ visits, unread }: Reviewed, account: string, { problems, notes }: Written): Promise<void> {
+async function importCalls(
+  { visits, unread }: ReviewedCard,
+  account: string,
+  { problems, notes }: CardOutcome,
+): Promise<void> {
   if (visits.ok) {
     const imported = await importVisits(account, visits.visits)
     if (imported.error) problems.push(`visit history: ${imported.error}`)
@@ -108,14 +122,14 @@ async function bringCalls({ visits, unread }: Reviewed, account: string, { probl
   if (unread.length) notes.push(`${unreadWords(unread)} — left out`)
 }
 
-export async function writeCard(row: Reviewed, account: string): Promise<Failed | Written> {
-  const written: Written = { is: 'written', problems: [], notes: [] }
+export async function writeCard(row: ReviewedCard, account: string): Promise<FailedStep | CardOutcome> {
+  const outcome: CardOutcome = { is: 'written', problems: [], notes: [] }
   const newer = newerOf(row, bulk.CARDS)
   if (newer || !row.isWhole) {
     const why = newer ? newerWords(newer, row) : `it is from ${row.age.year}`
-    written.notes.push(`only its calls, because ${why}`)
-    await bringCalls(row, account, written)
-    return written
+    outcome.notes.push(`only its calls, because ${why}`)
+    await importCalls(row, account, outcome)
+    return outcome
   }
   const reading = await rnFetchAll(
     () => client.from('rn_account_settings').select('*').eq('account_id', account),
@@ -129,13 +143,13 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     // oxlint-disable-next-line fieldhand/one-way -- an import: the review has shown what it replaces
     await client
       .from('rn_account_settings')
-      .upsert({ ...settings, ...ours(), account_id: account }, { onConflict: 'account_id' })
+      .upsert({ ...settings, ...ownDistributor(), account_id: account }, { onConflict: 'account_id' })
       .select('account_id'),
   )
   if (why !== null) return { is: 'failed', why: `settings: ${why}` }
   bulk.SETTLED.add(account)
 
-  const { problems, notes } = written
+  const { problems, notes } = outcome
   const noteOutcome = (step: string, failure: string | null | undefined) => {
     if (failure) problems.push(`${step}: ${failure}`)
     return !failure
@@ -152,7 +166,7 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     if ('why' in imported) problems.push(`shelf: ${imported.why}`)
     else notes.push(...shelfNotes(row, imported))
   } else notes.push(`no shelf — ${shelf.why}`)
-  await bringCalls(row, account, written)
+  await importCalls(row, account, outcome)
   noteOutcome('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
   if (kept) notes.push(`kept ${kept} as set on the account`)
   if (spiff.ok) {
@@ -161,11 +175,11 @@ export async function writeCard(row: Reviewed, account: string): Promise<Failed 
     else notes.push(...peopleNotes(spiff, imported, row))
     if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
   }
-  return written
+  return outcome
 }
 
 /** What the account still lacks after the import. Nothing where only the card's calls were imported. */
-export function needsOf(row: Reviewed): string[] {
+export function lackingWords(row: ReviewedCard): string[] {
   if (!isTakenWhole(row, bulk.CARDS)) return []
   return [
     !row.card.account_no.trim() && !onFileNo(row, onFile()) && 'no account #',

@@ -4,20 +4,21 @@ import { tell } from '../../page/index.ts'
 import { $, assign, counted, draw, element, firstFew, html, type Markup } from '../../theme/index.ts'
 import { loadList } from '../load.ts'
 import { page } from '../state.ts'
-import { findAccountAgain, isReviewed, newerOf, sameNumber, ticked, type Reviewed } from './cards.ts'
+import { cardsToImport, findAccountAgain, isImportable, newerOf, otherWithNumber, type ReviewedCard } from './cards.ts'
 import { sourceWords } from './line.ts'
 import { writePartAliases } from './parts-block.ts'
 import { bulk, isMadeHere, onFile } from './state.ts'
-import { isRequest, makeAccount, needsOf, sendRequest, writeCard } from './write-card.ts'
+import { becomesRequest, lackingWords, makeAccount, sendRequest, writeCard } from './write-card.ts'
 
-const marks = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
+const LOG_MARKS = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
 
-function log(tone: keyof typeof marks, line: Markup | string): void {
-  $('bulkLog').append(element(html`<div class="${tone}"><b>${marks[tone]}</b> ${line}</div>`))
+function log(tone: keyof typeof LOG_MARKS, line: Markup | string): void {
+  $('bulkLog').append(element(html`<div class="${tone}"><b>${LOG_MARKS[tone]}</b> ${line}</div>`))
   $('bulkLog').scrollTop = $('bulkLog').scrollHeight
 }
 
-interface Run {
+/** How many cards were tried, and what became of them. `incomplete`: the accounts for which some steps failed. */
+interface ImportTally {
   processed: number
   created: number
   updated: number
@@ -30,7 +31,7 @@ interface Run {
   isCutOff: boolean
 }
 
-async function importCard(row: Reviewed, run: Run): Promise<void> {
+async function importCard(row: ReviewedCard, tally: ImportTally): Promise<void> {
   findAccountAgain(row, onFile())
   const { name, twin } = row
   const newer = newerOf(row, bulk.CARDS)
@@ -39,17 +40,17 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
       'note',
       `${sourceWords(row)} — its calls are imported once ${sourceWords(newer)} has created the account ${name}`,
     )
-  const failed = (why: string) => {
-    run.failed++
-    run.isCutOff = why.includes(NO_SIGNAL)
+  const logFailure = (why: string) => {
+    tally.failed++
+    tally.isCutOff = why.includes(NO_SIGNAL)
     log('bad', `${name} — ${why}`)
   }
-  if (isRequest(row)) {
+  if (becomesRequest(row)) {
     const outcome = await sendRequest(row)
-    if (outcome.is === 'failed') return failed(`could not send it for approval: ${outcome.why}`)
+    if (outcome.is === 'failed') return logFailure(`could not send it for approval: ${outcome.why}`)
     row.done = outcome.is === 'sent' ? 'sent for approval' : 'waiting for approval'
     if (outcome.is === 'waiting') return log('note', `${name} — already waiting for approval; nothing more was sent`)
-    run.sent++
+    tally.sent++
     return log(
       'sent',
       `${name} — no account number on the card, so it was sent to the distributor for approval. Re-import this card once it is approved to load its shelf and history.`,
@@ -62,42 +63,45 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
       'note',
       `${sourceWords(row)} — its number is not that of ${twin.name}, so it is another store: created as ${name}`,
     )
-  const other = isNew && sameNumber(row, [], onFile())
-  if (other)
-    log('note', `${sourceWords(row)} — ${other.name} has its customer number, too: this is a second store under it`)
+  const sameNumbered = isNew && otherWithNumber(row, [], onFile())
+  if (sameNumbered)
+    log(
+      'note',
+      `${sourceWords(row)} — ${sameNumbered.name} has its customer number, too: this is a second store under it`,
+    )
   const why = isNew ? await makeAccount(row) : null
-  if (why !== null) return failed(why)
+  if (why !== null) return logFailure(why)
   const { id } = row.exists!
-  run[isNew ? 'created' : 'updated']++
+  tally[isNew ? 'created' : 'updated']++
   if (isMadeHere(row.exists) && id !== row.id)
     log(
       'note',
       `${sourceWords(row)} — another file in this import already created ${name}, so this one updates it rather than making a second account`,
     )
   const outcome = await writeCard(row, id)
-  if (outcome.is === 'failed') return failed(outcome.why)
+  if (outcome.is === 'failed') return logFailure(outcome.why)
   const { problems, notes } = outcome
   const noteWords = notes.join('; ')
   if (problems.length) {
-    run.incomplete.push(name)
-    run.isCutOff = problems.some(problem => problem.includes(NO_SIGNAL))
+    tally.incomplete.push(name)
+    tally.isCutOff = problems.some(problem => problem.includes(NO_SIGNAL))
     return log(
       'gold',
       html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${noteWords && ` (imported: ${noteWords})`}`,
     )
   }
   row.done = 'imported'
-  const needs = needsOf(row).join(', ')
-  const isWhole = !row.unread.length && !row.visits.odd?.length
-  if (!isWhole) run.leftOut++
-  log(isWhole ? 'ok' : 'gold', [name, noteWords, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
+  const needs = lackingWords(row).join(', ')
+  const isFullyRead = !row.unread.length && !row.visits.odd?.length
+  if (!isFullyRead) tally.leftOut++
+  log(isFullyRead ? 'ok' : 'gold', [name, noteWords, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
 }
 
-function drawBanner(run: Run, cards: Reviewed[]): void {
-  const { processed, created, updated, failed, incomplete } = run
-  const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
+function drawBanner(tally: ImportTally, cards: ReviewedCard[]): void {
+  const { processed, created, updated, failed, incomplete } = tally
+  const skipped = bulk.CARDS.filter(row => !isImportable(row)).length
   // Leaves out cards that have only become a request: they have no account yet that could lack anything.
-  const lacking = cards.filter(row => row.exists && needsOf(row).length).length
+  const lacking = cards.filter(row => row.exists && lackingWords(row).length).length
   const title = failed
     ? 'Import finished with failures'
     : incomplete.length
@@ -114,7 +118,7 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
       incomplete.length > 0 &&
       html`, <b class="gold">${incomplete.length} did not import fully — ${firstFew(incomplete, 6)}</b>`
     }${skipped > 0 && ` · ${counted(skipped, 'file')} skipped before the import`}.</p>
-    ${run.leftOut > 0 && html`<p class="gold">Something on ${counted(run.leftOut, 'card')} could not be read and was left out: the log above says what.</p>`}
+    ${tally.leftOut > 0 && html`<p class="gold">Something on ${counted(tally.leftOut, 'card')} could not be read and was left out: the log above says what.</p>`}
     ${
       lacking > 0 &&
       html`<p>${lacking} ${lacking === 1 ? 'account is' : 'accounts are'} still missing an account # or a price list — they work, they just
@@ -128,7 +132,9 @@ function drawBanner(run: Run, cards: Reviewed[]): void {
 
 export async function runImport(): Promise<void> {
   // The newest of a store's workbooks goes first, because it makes the account.
-  const cards = ticked(bulk.CARDS).sort((a, b) => Number(!!newerOf(a, bulk.CARDS)) - Number(!!newerOf(b, bulk.CARDS)))
+  const cards = cardsToImport(bulk.CARDS).sort(
+    (a, b) => Number(!!newerOf(a, bulk.CARDS)) - Number(!!newerOf(b, bulk.CARDS)),
+  )
   const bar = $<HTMLProgressElement>('importBar')
   tell('bulkMsg', 'Importing…', 'busy')
   $('bulkBanner').hidden = true
@@ -141,7 +147,7 @@ export async function runImport(): Promise<void> {
 
   $('bulkLog').hidden = bar.hidden = false
   assign(bar, { max: cards.length, value: 0 })
-  const run: Run = {
+  const tally: ImportTally = {
     processed: 0,
     created: 0,
     updated: 0,
@@ -151,29 +157,30 @@ export async function runImport(): Promise<void> {
     leftOut: 0,
     isCutOff: false,
   }
-  const remembered = await writePartAliases()
-  if (remembered.length) log('ok', `remembered ${counted(remembered.length, 'short name')} — ${remembered.join(', ')}`)
+  const savedShortNames = await writePartAliases()
+  if (savedShortNames.length)
+    log('ok', `remembered ${counted(savedShortNames.length, 'short name')} — ${savedShortNames.join(', ')}`)
   for (const row of cards) {
-    tell('bulkMsg', `Importing… ${run.processed + 1} of ${cards.length}`, 'busy')
-    await importCard(row, run)
-    bar.value = ++run.processed
-    if (run.isCutOff && run.processed < cards.length) {
+    tell('bulkMsg', `Importing… ${tally.processed + 1} of ${cards.length}`, 'busy')
+    await importCard(row, tally)
+    bar.value = ++tally.processed
+    if (tally.isCutOff && tally.processed < cards.length) {
       log('bad', 'No signal — the cards after this one were not tried. Press Import again when you have signal.')
       break
     }
   }
 
   bar.hidden = true
-  const { created, updated, failed, incomplete, sent } = run
-  const sums = [
+  const { created, updated, failed, incomplete, sent } = tally
+  const resultWords = [
     `${created} created`,
     `${updated} updated`,
     sent && `${sent} sent for approval`,
     incomplete.length && `${incomplete.length} incomplete`,
     failed && `${failed} failed`,
   ]
-  tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
-  drawBanner(run, cards)
+  tell('bulkMsg', resultWords.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
+  drawBanner(tally, cards)
   await loadList()
   for (const row of cards) if (!row.done) findAccountAgain(row, onFile())
 }

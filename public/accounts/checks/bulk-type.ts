@@ -18,12 +18,12 @@ const unclassifiedHere = (): Account[] =>
   })
 
 function renderBulkType(): void {
-  const open = unclassifiedHere().length
-  $('bulkType').hidden = !open || !page.ATYPES.length || device.read(BULK_HIDE_KEY) === '1'
+  const untypedCount = unclassifiedHere().length
+  $('bulkType').hidden = !untypedCount || !page.ATYPES.length || device.read(BULK_HIDE_KEY) === '1'
   draw(
     $('untyped'),
-    html`<b>${counted(open, 'account')} in this territory</b>
-    ${open === 1 ? 'has no type set. Give it one.' : 'have no type set. Give them all one, then correct the exceptions.'}`,
+    html`<b>${counted(untypedCount, 'account')} in this territory</b>
+    ${untypedCount === 1 ? 'has no type set. Give it one.' : 'have no type set. Give them all one, then correct the exceptions.'}`,
   )
   const chosen = boxOf('bulkChoice').value
   draw($('bulkChoice'), html`${page.ATYPES.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
@@ -31,7 +31,7 @@ function renderBulkType(): void {
 }
 
 /** Sets the type of accounts that have none, and leaves a type that somebody has set meanwhile. Returns how many were set, or why it failed. */
-async function write(account_type_id: string, accounts: Account[]): Promise<number | string> {
+async function fillBlankTypes(account_type_id: string, accounts: Account[]): Promise<number | string> {
   const table = () => client.from('rn_account_settings')
   const updated_at = new Date().toISOString()
   let filled = 0
@@ -60,12 +60,12 @@ async function write(account_type_id: string, accounts: Account[]): Promise<numb
   return error ? error.message : filled + data.length
 }
 
-async function setThem(): Promise<void> {
+async function setTypes(): Promise<void> {
   const type = page.ATYPES.find(({ id }) => id === boxOf('bulkChoice').value)
   const accounts = unclassifiedHere()
   if (!type || !accounts.length) return
   tell('checkMsg', 'Setting…', 'busy')
-  const filled = await withButtonOff('setTypes', null, () => write(type.id, accounts))
+  const filled = await withButtonOff('setTypes', null, () => fillBlankTypes(type.id, accounts))
   if (typeof filled === 'string') return tell('checkMsg', `Failed: ${filled}`)
   tell('checkMsg', `${filled} set to ${type.name}.`, 'ok')
   await loadList()
@@ -73,7 +73,7 @@ async function setThem(): Promise<void> {
 
 export function wireBulkType(): void {
   whenChanged(['list'], renderBulkType)
-  $('setTypes').addEventListener('click', () => void setThem())
+  $('setTypes').addEventListener('click', () => void setTypes())
   $('hideTypes').addEventListener('click', () => {
     device.write(BULK_HIDE_KEY, '1')
     $('bulkType').hidden = true

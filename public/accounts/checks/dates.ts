@@ -8,11 +8,12 @@ import { distributorRules } from '../load.ts'
 import { accountWith, page, whenChanged } from '../state.ts'
 import { doubtRow, doubtsAmong, dUS, type Doubt, type Visit } from './doubts.ts'
 
+/** The calls in the table: those whose date or week ending can't be true. */
 let DATECHK: Doubt[] = []
 
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
-async function readVisits() {
+async function readDoubtfulVisits() {
   await distributorRules
   return forIds(
     page.ACCTS.map(({ id }) => id),
@@ -27,13 +28,13 @@ async function readVisits() {
 }
 
 /** Reads the calls that are dated wrong, and draws the bar that tells of them. If the reading fails, the bar stays as it was. */
-const loadDateChecks = newest(readVisits, ({ data, error }) => {
+const loadDateChecks = newest(readDoubtfulVisits, ({ data, error }) => {
   if (error) return false
   DATECHK = doubtsAmong(data as Visit[], id => accountWith(id)?.name ?? 'this account', rnToday())
   renderDateChecks()
 })
 
-const isOpen = () => !$('checks').hidden
+const isTableOpen = () => !$('checks').hidden
 
 function renderDateChecks(): void {
   $('dateChecks').hidden = !DATECHK.length
@@ -42,11 +43,11 @@ function renderDateChecks(): void {
     html`<b>${counted(DATECHK.length, 'visit')} in this territory</b>
     have a date that cannot be right — most often a year typed wrong on the runsheet.`,
   )
-  $('review').textContent = isOpen() ? 'Hide' : 'Review'
-  draw($<HTMLTableElement>('checks').tBodies[0]!, html`${isOpen() && DATECHK.map(doubtRow)}`)
+  $('review').textContent = isTableOpen() ? 'Hide' : 'Review'
+  draw($<HTMLTableElement>('checks').tBodies[0]!, html`${isTableOpen() && DATECHK.map(doubtRow)}`)
 }
 
-async function putRight(id: string, words: string): Promise<void> {
+async function takeOffList(id: string, words: string): Promise<void> {
   DATECHK = DATECHK.filter(({ visit }) => visit.id !== id)
   renderDateChecks()
   say(words, 'ok')
@@ -68,15 +69,15 @@ async function fixVisitDate(
   )
   if (error || !data?.length)
     return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
-  await putRight(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
+  await takeOffList(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
 }
 
-async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promise<void> {
+async function deleteVisit({ visit: { id, visit_date }, accountName }: Doubt): Promise<void> {
   const papers = await client.from('rn_invoices').select('id').eq('visit_id', id).limit(1)
   if (!isLive(papers)) return say(`Not deleted: ${papers.error?.message ?? NO_SIGNAL}`)
   if (papers.data!.length) return say('This call has paper on it, so it is not deleted — correct its date instead.')
   const { count } = await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', id)
-  const question = `Delete the call dated ${dUS(visit_date)} at ${account}, and its ${counted(count ?? 0, 'line')}?`
+  const question = `Delete the call dated ${dUS(visit_date)} at ${accountName}, and its ${counted(count ?? 0, 'line')}?`
   if (!(await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`))) return
 
   const table = () => client.from('rn_visits')
@@ -84,10 +85,10 @@ async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promi
   const answer = await table().delete().eq('id', id).select('id')
   const why = await deleteRefusal(answer, 1, () => table().select('id').eq('id', id))
   if (why !== null) return say(`Not deleted: ${answer.error ? why : 'the visit could not be deleted from this login.'}`)
-  await putRight(id, 'Deleted.')
+  await takeOffList(id, 'Deleted.')
 }
 
-async function onPress(button: HTMLButtonElement): Promise<void> {
+async function pressInRow(button: HTMLButtonElement): Promise<void> {
   const row = button.closest<HTMLElement>('[data-id]')!
   const doubt = DATECHK.find(({ visit }) => visit.id === row.dataset.id)!
   const { date, week } = button.dataset
@@ -103,11 +104,11 @@ async function onPress(button: HTMLButtonElement): Promise<void> {
 export function wireDateChecks(): void {
   whenChanged(['read'], () => void loadDateChecks())
   $('review').addEventListener('click', () => {
-    $('checks').hidden = isOpen()
+    $('checks').hidden = isTableOpen()
     renderDateChecks()
   })
   $('checks').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) void onPress(button)
+    if (button) void pressInRow(button)
   })
 }

@@ -6,36 +6,37 @@ import { html, type Markup } from '../../theme/index.ts'
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending' | 'updated_at'>
 export interface Doubt {
   visit: Visit
-  account: string
+  accountName: string
   verdict: VisitDateVerdict
 }
 
+/** A date in the American order, 08/31/2026; a dash for none. */
 export const dUS = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+).*/, '$2/$3/$1') || '—'
 
 export function doubtsAmong(visits: Visit[], nameOf: (account: string) => string, today: string): Doubt[] {
   return visits
     .map(visit => {
       const { account_id, visit_date, week_ending } = visit
-      return { visit, account: nameOf(account_id), verdict: rnVisitDateCheck(visit_date, week_ending, today) }
+      return { visit, accountName: nameOf(account_id), verdict: rnVisitDateCheck(visit_date, week_ending, today) }
     })
     .filter((one): one is Doubt => !!one.verdict)
-    .sort((a, b) => a.account.localeCompare(b.account) || a.visit.visit_date.localeCompare(b.visit.visit_date))
+    .sort((a, b) => a.accountName.localeCompare(b.accountName) || a.visit.visit_date.localeCompare(b.visit.visit_date))
 }
 
 const dateButton = ({ date, week_ending }: { date: string; week_ending: string | null }): Markup =>
   html`<button type="button" class="btn sm" data-date="${date}" data-week="${week_ending}">${dUS(date)} under ${dUS(week_ending)}</button>`
 
-function shouldRead({ date, week_ending, why, options }: VisitDateVerdict): Markup {
+function proposedDates({ date, week_ending, why, options }: VisitDateVerdict): Markup {
   if (options)
     return html`<div class="row">${options.map(dateButton)}</div><small>${why} — pick the one the card means</small>`
   return date ? html`${dateButton({ date, week_ending })}<small>${why}</small>` : html`<span class="gold">${why}</span>`
 }
 
-export const doubtRow = ({ visit, account, verdict }: Doubt): Markup => html`<tr data-id="${visit.id}">
-  <td><b>${account}</b></td>
+export const doubtRow = ({ visit, accountName, verdict }: Doubt): Markup => html`<tr data-id="${visit.id}">
+  <td><b>${accountName}</b></td>
   <td>${dUS(visit.visit_date)}</td>
   <td>${dUS(visit.week_ending)}</td>
-  <td class="should">${shouldRead(verdict)}</td>
+  <td class="should">${proposedDates(verdict)}</td>
   <td><div class="row">
     <input type="date" class="date" value="${verdict.date}" aria-label="Date of the call">
     <input type="date" class="week" value="${verdict.week_ending ?? visit.week_ending}" title="Week ending" aria-label="Week ending">

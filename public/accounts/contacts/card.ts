@@ -2,7 +2,7 @@
 import type { RecordCard } from '../record/cards.ts'
 import { page } from '../state.ts'
 import { liveContacts, saveContacts, seedContacts } from './editor.ts'
-import { lacksTitle, type Contact } from './records.ts'
+import { whyUntitled, type Contact } from './records.ts'
 import { loadStoreLogins } from './logins.ts'
 
 export const contactsCard: RecordCard<Contact[]> = {
@@ -11,10 +11,10 @@ export const contactsCard: RecordCard<Contact[]> = {
   seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
   state: () => liveContacts('f_'),
   async save({ id }, now, was) {
-    const lacks = lacksTitle(now)
-    const why = lacks ?? (await saveContacts(id, now, was))
+    const untitled = whyUntitled(now)
+    const why = untitled ?? (await saveContacts(id, now, was))
     return why === null
       ? {}
-      : { failed: `The people failed: ${why}`, after: 'Settings saved', ...(lacks && { known: was }) }
+      : { failed: `The people failed: ${why}`, after: 'Settings saved', ...(untitled && { known: was }) }
   },
 }

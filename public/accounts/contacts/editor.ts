@@ -7,13 +7,13 @@ import { alikeForAll, saveList } from '../record/lists.ts'
 import { confirmRemove } from '../remove.ts'
 import type { Prefix } from '../settings/form.ts'
 import { page, whenChanged } from '../state.ts'
-import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './records.ts'
+import { contactsToSave, foldContacts, startingRows, type Contact, type TypedContact } from './records.ts'
 import { openLogin } from './login-dialog.ts'
 import { loginCell, loginWith } from './logins.ts'
 
-const typedContacts: Record<Prefix, Typed[]> = { m_: [], f_: [] }
+const typedContacts: Record<Prefix, TypedContact[]> = { m_: [], f_: [] }
 
-const hostOf = (prefix: Prefix) => $(`${prefix}people`)
+const editorOf = (prefix: Prefix) => $(`${prefix}people`)
 
 export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
   typedContacts[prefix] = startingRows(stored)
@@ -21,7 +21,7 @@ export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
 }
 
 /** The contacts that a save would write: lines with a name or an e-mail address. */
-export const liveContacts = (prefix: Prefix): Contact[] => liveOf(typedContacts[prefix])
+export const liveContacts = (prefix: Prefix): Contact[] => contactsToSave(typedContacts[prefix])
 
 /** Saves the contacts. Returns why that failed, or null. `known`: the list on file, as far as the page knows it. */
 export async function saveContacts(account: string, now: Contact[], known: Contact[]): Promise<string | null> {
@@ -42,23 +42,23 @@ export async function applyCardContacts(
     ['sort', 'id'],
   )
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
-  const folded = foldContacts(stored.data, fromCard, replace)
-  const now = alikeForAll(account, folded, stored.data, ({ role_label, name }) => `${role_label} ${name}`)
+  const merged = foldContacts(stored.data, fromCard, replace)
+  const now = alikeForAll(account, merged, stored.data, ({ role_label, name }) => `${role_label} ${name}`)
   const saved = await saveList('rn_account_contacts', account, now, stored.data)
   return 'why' in saved ? saved.why : null
 }
 
 /** Merges a workbook's contacts into the rows that are being edited. A contact is found by its title, and only blanks are filled. */
-export function fillContacts(prefix: Prefix, fromCard: Omit<Typed, 'id'>[]): void {
+export function fillContacts(prefix: Prefix, fromCard: Omit<TypedContact, 'id'>[]): void {
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
-    const same = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
-    if (!same) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
-    else assign(same, { name: same.name.trim() || given.name, email: same.email.trim() || given.email })
+    const onCard = typedContacts[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
+    if (!onCard) typedContacts[prefix].push({ ...given, id: crypto.randomUUID() })
+    else assign(onCard, { name: onCard.name.trim() || given.name, email: onCard.email.trim() || given.email })
   }
   renderContacts(prefix)
 }
 
-const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact" data-id="${contact.id}">
+const contactRow = (prefix: Prefix, contact: TypedContact): Markup => html`<div class="contact" data-id="${contact.id}">
   <input class="label" data-column="role_label" value="${contact.role_label}" aria-label="Title" title="Click to retitle"
     placeholder="Title">
   <input data-column="name" value="${contact.name}" aria-label="Name" placeholder="Name">
@@ -70,49 +70,49 @@ const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact
 
 function renderContacts(prefix: Prefix): void {
   draw(
-    hostOf(prefix),
+    editorOf(prefix),
     html`
     <div class="contact heads"><span>Title — click to change</span><span>Name</span><span>Email</span></div>
-    ${typedContacts[prefix].map(contact => row(prefix, contact))}
+    ${typedContacts[prefix].map(contact => contactRow(prefix, contact))}
     <div class="row"><button type="button" class="btn sm" data-add>+ Add a manager</button>
       <small class="muted">General Manager, Drive Manager, Fixed Ops Director — whatever this shop actually calls them.</small></div>`,
   )
-  for (const box of hostOf(prefix).querySelectorAll('input')) box.autocomplete = 'off'
+  for (const box of editorOf(prefix).querySelectorAll('input')) box.autocomplete = 'off'
 }
 
 function drawLogins(): void {
   for (const contact of typedContacts.f_)
-    drawLogin(hostOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
+    drawLogin(editorOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
 }
 
-const drawLogin = (line: HTMLElement, contact: Typed) => draw(line.querySelector('.login')!, loginCell(contact))
+const drawLogin = (line: HTMLElement, contact: TypedContact) => draw(line.querySelector('.login')!, loginCell(contact))
 
-function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
+function removeContact(prefix: Prefix, { id, role_label, name, email }: TypedContact): void {
   const drop = () => {
     typedContacts[prefix] = typedContacts[prefix].filter(contact => contact.id !== id)
     renderContacts(prefix)
   }
   const who = name.trim() || email.trim()
   const login = prefix === 'f_' && loginWith(email)
-  const stays =
+  const loginStays =
     login &&
     html`${login.email} can still sign in and see this store’s costs. A distributor admin can delete the login, under Home › Users.`
-  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop, stays)
+  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop, loginStays)
   else drop()
 }
 
-function add(prefix: Prefix): void {
+function addContact(prefix: Prefix): void {
   typedContacts[prefix].push({ id: crypto.randomUUID(), role_label: '', name: '', email: '' })
   renderContacts(prefix)
-  hostOf(prefix).querySelector<HTMLElement>('.contact:nth-last-child(2) input')!.focus()
+  editorOf(prefix).querySelector<HTMLElement>('.contact:nth-last-child(2) input')!.focus()
 }
 
-function wire(prefix: Prefix): void {
+function wireEditor(prefix: Prefix): void {
   const contactAt = (target: EventTarget | null) => {
     const line = (target as Element).closest<HTMLElement>('[data-id]')
     return { line, contact: typedContacts[prefix].find(({ id }) => id === line?.dataset.id) }
   }
-  hostOf(prefix).addEventListener('input', event => {
+  editorOf(prefix).addEventListener('input', event => {
     const { line, contact } = contactAt(event.target)
     const {
       dataset: { column },
@@ -123,16 +123,16 @@ function wire(prefix: Prefix): void {
     // The line also says whether the contact has a login. Logins are found by the email address, so that part is drawn again.
     if (column === 'email' && prefix === 'f_') drawLogin(line!, contact)
   })
-  hostOf(prefix).addEventListener('click', event => {
+  editorOf(prefix).addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
     const { contact } = contactAt(event.target)
-    if (button?.matches('[data-add]')) add(prefix)
-    else if (button?.matches('[data-remove]')) remove(prefix, contact!)
+    if (button?.matches('[data-add]')) addContact(prefix)
+    else if (button?.matches('[data-remove]')) removeContact(prefix, contact!)
     else if (button?.matches('[data-login]')) void openLogin(contact!)
   })
 }
 
 export function wireContacts(): void {
-  for (const prefix of ['m_', 'f_'] as const) wire(prefix)
+  for (const prefix of ['m_', 'f_'] as const) wireEditor(prefix)
   whenChanged(['logins'], drawLogins)
 }

@@ -17,14 +17,15 @@ import {
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
-import { proposedRole, type Typed } from './records.ts'
+import { proposedRole, type TypedContact } from './records.ts'
 import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
 
 type Mode = 'create' | 'request' | 'reset'
 
 /** The contact that the dialog is open for, and the id of the login whose password it sets. */
-let LG_FOR: Typed | null = null
+let LG_FOR: TypedContact | null = null
 let LG_USER: string | null = null
+/** What the dialog's main button does. */
 let mode: Mode = 'create'
 
 const goButton = () => $<HTMLButtonElement>('lgGo')
@@ -50,11 +51,11 @@ function showReset(user: string, email: string): void {
   setMode('reset')
   $('lgTitle').textContent = `Login: ${email}`
   boxOf('lgNewPw').value = suggestPw()
-  sayOthers(email)
+  listOtherLogins(email)
   markClean('mLogin')
 }
 
-function sayOthers(email: string): void {
+function listOtherLogins(email: string): void {
   const others = LG_PROFS.filter(login => login !== loginWith(email))
   const each = ({ name, email: address, role }: (typeof others)[number], i: number) =>
     html`${i > 0 && ', '}<b>${name || address}</b> (${rnRoleLabel(role)})`
@@ -66,7 +67,7 @@ function sayOthers(email: string): void {
   )
 }
 
-export async function openLogin(contact: Typed): Promise<void> {
+export async function openLogin(contact: TypedContact): Promise<void> {
   LG_FOR = contact
   LG_USER = null
   const email = contact.email.trim()
@@ -76,16 +77,16 @@ export async function openLogin(contact: Typed): Promise<void> {
   if (login) showReset(login.id, login.email)
   else showCreate(contact, email)
   openModal('mLogin', login ? boxOf('lgNewPw') : boxOf('lgName'))
-  if (!login) await offerRoles(contact)
+  if (!login) await offerStoreRoles(contact)
 }
 
-function showCreate({ name }: Typed, email: string): void {
+function showCreate({ name }: TypedContact, email: string): void {
   setMode('create')
   $('lgTitle').textContent = 'A login for this store'
   boxOf('lgName').value = name.trim()
   boxOf('lgEmail').value = email
   boxOf('lgPw').value = suggestPw()
-  sayOthers(email)
+  listOtherLogins(email)
 }
 
 /** The store roles that this login may give. Read again after a failure. */
@@ -97,7 +98,7 @@ const loadGrantableRoles = () =>
     return (roles ?? []).filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank)
   }))
 
-async function offerRoles(contact: Typed): Promise<void> {
+async function offerStoreRoles(contact: TypedContact): Promise<void> {
   goButton().disabled = true
   say('Asking what you may create…', 'busy')
   const roles = await loadGrantableRoles()
@@ -113,7 +114,7 @@ async function offerRoles(contact: Typed): Promise<void> {
   await sayLoginWaiting(contact)
 }
 
-async function sayLoginWaiting(contact: Typed): Promise<void> {
+async function sayLoginWaiting(contact: TypedContact): Promise<void> {
   const email = contact.email.trim().toLowerCase()
   const { data } = await client
     .from('rn_login_requests')
@@ -139,7 +140,7 @@ function readEmail(): string | null {
   return null
 }
 
-async function request(): Promise<void> {
+async function requestLogin(): Promise<void> {
   const account = page.CURRENT!
   const email = readEmail()
   if (!email) return
@@ -155,8 +156,8 @@ async function request(): Promise<void> {
     }),
   )
   // An earlier press may have requested the login already, and only its answer was lost.
-  const isAsked = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
-  if (error) return say(isAsked ? 'A login for this email is already waiting for approval.' : error.message)
+  const isWaitingAlready = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
+  if (error) return say(isWaitingAlready ? 'A login for this email is already waiting for approval.' : error.message)
   goButton().disabled = true
   goButton().textContent = 'Requested'
   say(
@@ -166,7 +167,7 @@ async function request(): Promise<void> {
   )
 }
 
-async function create(): Promise<void> {
+async function createLogin(): Promise<void> {
   const account = page.CURRENT!
   const password = typedIn('lgPw')
   const problem = passwordProblem(password)
@@ -205,7 +206,7 @@ async function create(): Promise<void> {
   }
 }
 
-async function reset(): Promise<void> {
+async function setNewPassword(): Promise<void> {
   const password = typedIn('lgNewPw')
   const problem = passwordProblem(password)
   if (problem) return say(problem)
@@ -236,6 +237,6 @@ export function wireLoginDialog(): void {
     closeModal('mLogin')
   })
   goButton().addEventListener('click', () => {
-    if (LG_FOR && page.CURRENT) void { create, request, reset }[mode]()
+    if (LG_FOR && page.CURRENT) void { create: createLogin, request: requestLogin, reset: setNewPassword }[mode]()
   })
 }

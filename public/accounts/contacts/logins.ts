@@ -4,17 +4,18 @@ import { client } from '../../page/index.ts'
 import { rnRoleLabel } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
-import type { Typed } from './records.ts'
+import type { TypedContact } from './records.ts'
 
 type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
 
 /** The logins of the open account. */
 export let LG_PROFS: StoreLogin[] = []
-let forAccount = ''
+/** The account whose logins these are. */
+let loginsAccount = ''
 
 export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
-  if (forAccount !== id) LG_PROFS = []
-  forAccount = id
+  if (loginsAccount !== id) LG_PROFS = []
+  loginsAccount = id
   const { data, error } = await rnFetchAll(() =>
     client.from('profiles').select('id, name, email, role').eq('dealer_id', id),
   )
@@ -23,12 +24,12 @@ export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
   await changed('logins')
 }
 
-const address = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
+const normalEmail = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
 
 export const loginWith = (email: string): StoreLogin | undefined =>
-  LG_PROFS.find(login => address(email) && address(login.email) === address(email))
+  LG_PROFS.find(login => normalEmail(email) && normalEmail(login.email) === normalEmail(email))
 
-export function loginCell({ email }: Typed): Markup {
+export function loginCell({ email }: TypedContact): Markup {
   if (!page.CURRENT) return html``
   if (!email.trim()) return html`<small class="muted">email first</small>`
   const login = loginWith(email)

@@ -1,9 +1,9 @@
 // A store's contacts, as plain records: people with a title, such as the Service Manager.
 import { norm } from '../../session/index.ts'
-import type { Line } from '../record/lists.ts'
+import type { ListLine } from '../record/lists.ts'
 
 /** A contact as the editor shows it, its texts as typed. */
-export interface Typed {
+export interface TypedContact {
   id: string
   role_label: string
   name: string
@@ -11,7 +11,7 @@ export interface Typed {
 }
 
 /** A contact as saved. */
-export interface Contact extends Line {
+export interface Contact extends ListLine {
   role_label: string
   name: string | null
   email: string | null
@@ -20,14 +20,14 @@ export interface Contact extends Line {
 /** The titles that the contacts of every store begin with. */
 const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
 
-export function startingRows(stored: Contact[]): Typed[] {
+export function startingRows(stored: Contact[]): TypedContact[] {
   if (stored.length)
     return stored.map(({ id, role_label, name, email }) => ({ id, role_label, name: name ?? '', email: email ?? '' }))
   return BASE_CONTACTS.map(role_label => ({ id: crypto.randomUUID(), role_label, name: '', email: '' }))
 }
 
 /** The contacts to save. A row with only a title is left out: every store starts with a few of those. */
-export const liveOf = (rows: Typed[]): Contact[] =>
+export const contactsToSave = (rows: TypedContact[]): Contact[] =>
   rows
     .map(({ id, role_label, name, email }) => ({
       id,
@@ -38,7 +38,7 @@ export const liveOf = (rows: Typed[]): Contact[] =>
     .filter(({ name, email }) => name || email)
 
 /** Why these contacts can't be saved, or null. */
-export function lacksTitle(contacts: Contact[]): string | null {
+export function whyUntitled(contacts: Contact[]): string | null {
   const one = contacts.find(({ role_label }) => !role_label)
   return one ? `${one.name ?? one.email} needs a title. Type one, or remove the contact.` : null
 }
@@ -49,13 +49,13 @@ export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
   return /advisor|writer/i.test(title) ? 'advisor' : 'manager'
 }
 
-type FromCard = Omit<Contact, 'id'>
+type CardContact = Omit<Contact, 'id'>
 
 /**
  * Merges a workbook's contacts into the stored ones. A contact is found by name, else by email, else by title, and keeps the title on file. Only
  * blanks are filled, unless the workbook is to replace what is there.
  */
-export function foldContacts(stored: Contact[], fromCard: FromCard[], replace: boolean): Contact[] {
+export function foldContacts(stored: Contact[], fromCard: CardContact[], replace: boolean): Contact[] {
   const all = stored.map(contact => ({ ...contact }))
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const match = (['name', 'email', 'role_label'] as const)

@@ -1,16 +1,16 @@
 // Sends what is done to machines. Each act is one function of the database, and answers with the store's machines and papers as they are afterwards.
 import type { Client } from '../../data/index.ts'
 import { client, newest, tell, whyFailed, withDialogOff, type Tone } from '../../page/index.ts'
-import { sayUnread } from './draw.ts'
+import { hideMachines } from './draw.ts'
 import { equipment, machineWith, takeRegister, type Register } from './state.ts'
 import type { Place } from './words.ts'
 
-interface Done {
+interface ActDone {
   /** The locations whose stock the machines left or joined. */
   stock: Place[]
 }
 
-interface Failed {
+interface ActFailed {
   why: string
   /** No answer came: the act may have happened all the same. */
   isUnsure?: boolean
@@ -27,41 +27,45 @@ export const readRegister = async (account: string) => {
 }
 
 /** After an act without an answer: tells the person what became of it, once the machines could be read again. */
-let unsure: { account: string; say: (register: Register) => unknown } | null = null
+let unansweredAct: { account: string; say: (register: Register) => unknown } | null = null
 
 /** Reads the register when the card opens, and after an act without an answer, as soon as there is signal. */
 export const loadRegister = newest(
   (account: string, _isOpening?: boolean) => readRegister(account),
   async ({ data, error }, account, isOpening?) => {
     if (!data) {
-      if (isOpening) sayUnread(error?.message)
+      if (isOpening) hideMachines(error?.message)
       return false
     }
     await takeRegister(account, data)
-    if (unsure?.account === account && isOpen(account)) unsure.say(data)
-    unsure = null
+    if (unansweredAct?.account === account && isOpen(account)) unansweredAct.say(data)
+    unansweredAct = null
     return true
   },
 )
 
 type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
 
+/**
+ * Sends one act, and takes over the machines and papers that it answers with. `outcome`: says what became of the act, if its answer is lost and the
+ * machines are read later.
+ */
 export async function act(
   name: Act,
   account: string,
   params: Record<string, unknown>,
   outcome?: (register: Register) => unknown,
-): Promise<Done | Failed> {
-  unsure = null
+): Promise<ActDone | ActFailed> {
+  unansweredAct = null
   const answer = await withDialogOff('cardEquip', () => client.rpc(name, { p_account: account, ...params } as never))
   if (answer.error) {
     if (!answer.status) {
-      if (outcome) unsure = { account, say: outcome }
+      if (outcome) unansweredAct = { account, say: outcome }
       loadRegister.later(account)
     }
     return { why: whyFailed(answer), isUnsure: !answer.status, step: answer.error.details }
   }
-  const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }
+  const { changed, stock, ...register } = answer.data as unknown as Register & ActDone & { changed: string[] }
   const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
   loadRegister.outdate()
   await takeRegister(account, register)

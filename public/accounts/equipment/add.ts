@@ -10,48 +10,49 @@ import { equipFillCost, whyUnpriced } from './prices.ts'
 import { changed, equipment, machineWith } from './state.ts'
 import { placeNames } from './words.ts'
 
-const names = ['part', 'description', 'serial', 'placed', 'cost'] as const
-type Name = (typeof names)[number]
+const boxNames = ['part', 'description', 'serial', 'placed', 'cost'] as const
+type BoxName = (typeof boxNames)[number]
 
 const boxes = () =>
   Object.fromEntries(
-    names.map(name => [name, $('eqList').querySelector<HTMLInputElement>(`[data-id=new] [name=${name}]`)!]),
-  ) as Record<Name, HTMLInputElement>
+    boxNames.map(name => [name, $('eqList').querySelector<HTMLInputElement>(`[data-id=new] [name=${name}]`)!]),
+  ) as Record<BoxName, HTMLInputElement>
 
 /** The id of the machine that is being typed. If the answer to Add was lost, another press adds no second machine. */
 let newId: string
 
 /** Locks the boxes while nobody knows whether their machine was added. */
-const freeze = (isFrozen: boolean) => {
+const lockBoxes = (isFrozen: boolean) => {
   for (const box of Object.values(boxes())) box.readOnly = isFrozen
 }
 
-function clear(): void {
+function clearBoxes(): void {
   newId = crypto.randomUUID()
   for (const [name, box] of Object.entries(boxes())) {
     box.value = name === 'placed' ? rnToday() : ''
     delete box.dataset.filled
   }
-  freeze(false)
+  lockBoxes(false)
 }
 
-export async function openAdding(isOpening: boolean): Promise<void> {
+/** Opens the row for a new machine, or closes it. */
+export async function showAddRow(isOpening: boolean): Promise<void> {
   equipment.EQUIP_RETURNING = null
   const isNew = isOpening && !equipment.EQUIP_ADDING
   if (isNew && !(await mayOpenNew('machines'))) return
   equipment.EQUIP_ADDING = isOpening
   await changed('register')
-  if (isNew) clear()
+  if (isNew) clearBoxes()
   if (isOpening) boxes().part.focus()
 }
 
 /** Whether the row holds a machine that nobody has added yet. */
 export const isMachineTyped = (): boolean =>
-  equipment.EQUIP_ADDING && names.some(name => name !== 'placed' && boxes()[name].value !== '')
+  equipment.EQUIP_ADDING && boxNames.some(name => name !== 'placed' && boxes()[name].value !== '')
 
 /** Closes the row for a new machine. If anything is typed there, the person is asked first, because Escape is easily pressed by mistake. */
-export async function escapeAdding(): Promise<void> {
-  if (!isMachineTyped() || (await askDiscard())) await openAdding(false)
+export async function closeAddRow(): Promise<void> {
+  if (!isMachineTyped() || (await askDiscard())) await showAddRow(false)
 }
 
 const sayPrice = (words: string) => eqSay(words, 'ok')
@@ -82,10 +83,10 @@ export async function addMachine(): Promise<void> {
     eqSay('Which part number?')
     return part.focus()
   }
-  const wrong = [placed, cost].find(box => !box.checkValidity())
-  if (wrong) {
-    eqSay(wrong === cost ? 'The cost has to be a dollar amount, 0 or more.' : 'That is not a date.')
-    return wrong.focus()
+  const wrongBox = [placed, cost].find(box => !box.checkValidity())
+  if (wrongBox) {
+    eqSay(wrongBox === cost ? 'The cost has to be a dollar amount, 0 or more.' : 'That is not a date.')
+    return wrongBox.focus()
   }
   if (placed.value > rnToday()) {
     eqSay('That day is still to come.')
@@ -99,20 +100,20 @@ export async function addMachine(): Promise<void> {
     return cost.focus()
   }
   const { machine, from, isOwned } = readTyped()
-  freeze(true)
+  lockBoxes(true)
   noteSent('machines', newId)
   const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from }, register => {
     if (!sayIfSaved('machines', register)) return
     noteSent('machines', null)
-    if (equipment.EQUIP_ADDING) clear()
+    if (equipment.EQUIP_ADDING) clearBoxes()
   })
   if (!('why' in done) || !done.isUnsure) noteSent('machines', null)
   if (!isOpen(account)) return
   if ('why' in done) {
-    freeze(!!done.isUnsure)
+    lockBoxes(!!done.isUnsure)
     return eqSay(`Failed: ${done.why}`)
   }
-  clear()
+  clearBoxes()
   boxes().part.focus()
   const { part_no } = machineWith(machine.id) ?? machine
   if (isOwned) eqSay(`Added ${part_no} as the shop's own — nothing taken off stock.`, 'ok')

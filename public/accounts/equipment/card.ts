@@ -4,14 +4,14 @@ import { $, assign } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
 import { eqSay, loadRegister } from './acts.ts'
-import { addMachine, escapeAdding, isMachineTyped, lookUpPrice, openAdding } from './add.ts'
-import { renderEquipmentCard, sayUnread } from './draw.ts'
+import { addMachine, closeAddRow, isMachineTyped, lookUpPrice, showAddRow } from './add.ts'
+import { hideMachines, renderEquipmentCard } from './draw.ts'
 import {
   askDelete,
   askReturn,
-  fieldsDone,
   hasUnsavedInput,
   markReturned,
+  saveBoxInUse,
   saveMachineField,
   saveUnsavedFields,
   setOwnedGone,
@@ -24,7 +24,7 @@ import { wireReceipt } from './paper/receipt.ts'
 import { wirePaper } from './paper/sheet.ts'
 import { wireSigning } from './paper/sign.ts'
 import { rememberPlace } from './places.ts'
-import { unsaved } from './rows.ts'
+import { unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, whenChanged, type Machine } from './state.ts'
 
 async function openCard({ id }: Account): Promise<void> {
@@ -37,12 +37,13 @@ async function openCard({ id }: Account): Promise<void> {
     EQUIP_RETURNING: null,
   })
   eqSay('')
-  sayUnread()
+  hideMachines()
   renderAgreements()
   return loadRegister(id, true)
 }
 
-const acts: Record<string, (machine: Machine) => unknown> = {
+/** What the buttons on a machine's line do, by their `data-act`. */
+const actsOnMachine: Record<string, (machine: Machine) => unknown> = {
   returned: ({ id }) => askReturn(id),
   stay: () => askReturn(null),
   confirm: markReturned,
@@ -55,9 +56,9 @@ const acts: Record<string, (machine: Machine) => unknown> = {
 function onPress(button: HTMLElement): void {
   const act = button.dataset.act ?? ''
   if (act === 'add') return void withDialogOff('cardEquip', addMachine)
-  if (act === 'close') return void openAdding(false)
+  if (act === 'close') return void showAddRow(false)
   const machine = machineWith(button.closest('tr')?.dataset.id)
-  if (machine) void acts[act]?.(machine)
+  if (machine) void actsOnMachine[act]?.(machine)
 }
 
 /** In a row with a question, or for a new machine, Enter and Escape press its buttons. In any other row, Enter leaves the box, which saves it. */
@@ -66,12 +67,12 @@ function onKey(event: KeyboardEvent): void {
   const row = box.closest('tr')
   if (!row || !box.matches('input') || !['Enter', 'Escape'].includes(event.key)) return
   const isAdding = row.dataset.id === 'new'
-  const isAsking = box.matches('[name=back]')
-  if (event.key === 'Enter' && !isAdding && !isAsking) return box.blur()
-  if (!isAdding && !isAsking) return
+  const isReturnDay = box.matches('[name=back]')
+  if (event.key === 'Enter' && !isAdding && !isReturnDay) return box.blur()
+  if (!isAdding && !isReturnDay) return
   event.preventDefault()
   event.stopPropagation()
-  if (event.key === 'Escape' && isAdding) return void escapeAdding()
+  if (event.key === 'Escape' && isAdding) return void closeAddRow()
   const answer = `.acts button:${event.key === 'Enter' ? 'last' : 'first'}-of-type`
   row.querySelector<HTMLElement>(answer)!.click()
 }
@@ -86,13 +87,13 @@ function onBoxLeft({ target }: FocusEvent): void {
 /** Drops what was typed and not saved. The person who leaves has agreed to that. */
 function discardTyped(): void {
   equipment.EQUIP_ADDING = false
-  unsaved.clear()
+  unsavedTexts.clear()
   void changed('register')
 }
 
 export const equipmentCard: RecordCard = {
   read: openCard,
-  sideEdits: { done: fieldsDone, isTyped: () => hasUnsavedInput() || isMachineTyped(), drop: discardTyped },
+  sideEdits: { done: saveBoxInUse, isTyped: () => hasUnsavedInput() || isMachineTyped(), drop: discardTyped },
 }
 
 export function wireEquipment(): void {
@@ -103,7 +104,7 @@ export function wireEquipment(): void {
     equipment.EQUIP_SHOW_GONE = !equipment.EQUIP_SHOW_GONE
     void changed('register')
   })
-  $('eqAdd').addEventListener('click', () => void withButtonOff('eqAdd', null, () => openAdding(true)))
+  $('eqAdd').addEventListener('click', () => void withButtonOff('eqAdd', null, () => showAddRow(true)))
   const list = $('eqList')
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest('button')

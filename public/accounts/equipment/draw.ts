@@ -1,24 +1,24 @@
 // Draws the equipment card. What somebody is typing there stays.
-import { drawRows, holdFocus } from '../../page/index.ts'
+import { drawRows, rememberFocus } from '../../page/index.ts'
 import { $, draw, html, noteButtonSwap } from '../../theme/index.ts'
 import { offerPlaces } from './places.ts'
 import { addRows, lentRow, ownedRow } from './rows.ts'
 import { equipment } from './state.ts'
-import { isHere, isOwned, summary } from './words.ts'
+import { isHere, isOwned, registerSummary } from './words.ts'
 
 const bodyOf = (table: string) => $<HTMLTableElement>(table).tBodies[0]!
-const heads = ['eqAdd', 'eqReturn', 'eqAgree']
+const headButtons = ['eqAdd', 'eqReturn', 'eqAgree']
 
 function drawTables(): void {
-  const { EQUIP_ROWS: rows, EQUIP_SHOW_GONE: all, EQUIP_ADDING: adding } = equipment
-  const shown = rows.filter(machine => all || isHere(machine))
+  const { EQUIP_ROWS: rows, EQUIP_SHOW_GONE: showsGone, EQUIP_ADDING: isAdding } = equipment
+  const shown = rows.filter(machine => showsGone || isHere(machine))
   const [owned, lent] = [shown.filter(isOwned), shown.filter(machine => !isOwned(machine))]
-  drawRows(bodyOf('eqLent'), html`${adding && addRows()}${lent.map(lentRow)}`)
+  drawRows(bodyOf('eqLent'), html`${isAdding && addRows()}${lent.map(lentRow)}`)
   drawRows(bodyOf('eqOwned'), html`${owned.map(ownedRow)}`)
-  const isBare = !lent.length && !adding
-  $('eqLent').hidden = isBare
+  const hasNoneLent = !lent.length && !isAdding
+  $('eqLent').hidden = hasNoneLent
   $('eqOwnedPart').hidden = !owned.length
-  $('eqNone').hidden = !isBare
+  $('eqNone').hidden = !hasNoneLent
   draw(
     $('eqNone'),
     owned.length
@@ -29,12 +29,12 @@ function drawTables(): void {
 
 export function renderEquipmentCard(): void {
   const returned = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
-  const restoreFocus = document.activeElement?.matches('#eqList tr *') && holdFocus()
+  const restoreFocus = document.activeElement?.matches('#eqList tr *') && rememberFocus()
   $('cardEquip').hidden = false
-  draw($('eqSub'), summary(equipment.EQUIP_ROWS))
+  draw($('eqSub'), registerSummary(equipment.EQUIP_ROWS))
   $('eqShow').hidden = !returned
   $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${returned})`
-  for (const id of heads) $(id).hidden = false
+  for (const id of headButtons) $(id).hidden = false
   drawTables()
   if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
   // The button Confirm may now be where Returned was: the second half of a double press must not hit it.
@@ -44,8 +44,8 @@ export function renderEquipmentCard(): void {
 }
 
 /** Hides the tables and buttons until the machines are read. `why`: the reason when they can't be. */
-export function sayUnread(why = ''): void {
-  for (const id of ['eqShow', ...heads]) $(id).hidden = true
+export function hideMachines(why = ''): void {
+  for (const id of ['eqShow', ...headButtons]) $(id).hidden = true
   for (const id of ['eqLent', 'eqOwnedPart']) $(id).hidden = true
   $('cardEquip').hidden = false
   $('eqNone').hidden = !why

@@ -2,7 +2,7 @@
 import { eqSay, readRegister } from './acts.ts'
 import { equipment, takeRegister, type Register } from './state.ts'
 
-const words = {
+const savedAfterAll = {
   machines: 'Your earlier machine was added after all.',
   agreements: 'Your earlier agreement was raised after all.',
   receipts: 'Your earlier receipt was raised after all.',
@@ -39,6 +39,6 @@ export async function mayOpenNew(what: keyof Register): Promise<boolean> {
 /** Tells the person if the machine, agreement or receipt that was sent last was saved after all. Returns whether it was. */
 export function sayIfSaved(what: keyof Register, register: Register): boolean {
   const hasLanded = register[what].some(({ id }) => id === sentIds.get(what)?.id)
-  if (hasLanded) eqSay(words[what], 'ok')
+  if (hasLanded) eqSay(savedAfterAll[what], 'ok')
   return hasLanded
 }

@@ -5,18 +5,18 @@ import { rnToday } from '../../session/index.ts'
 import { $, assign, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { act, eqSay, isOpen } from './acts.ts'
-import { NOT_SAVED, unsaved } from './rows.ts'
+import { NOT_SAVED, unsavedTexts } from './rows.ts'
 import { changed, equipment, machineWith, type Machine, type Register } from './state.ts'
 import { isHere, isOwned, placeNames } from './words.ts'
 
-const words = { description: 'Description', serial_no: 'Serial' } as const
-export type Field = keyof typeof words
+const fieldLabels = { description: 'Description', serial_no: 'Serial' } as const
+export type Field = keyof typeof fieldLabels
 
 /** Saves fields of a machine. Returns why that failed, and whether the reason is that somebody else has changed the same field. */
-async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>) {
+async function saveFields(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>) {
   const { id, serial_no, description, removed_on } = machine
   const row = { key: { id }, now: values, known: { serial_no, description, removed_on } }
-  const sayValue: SayValue = (field, stands) => sayValueNow(words[field as Field] ?? 'Gone', stands)
+  const sayValue: SayValue = (field, stands) => sayValueNow(fieldLabels[field as Field] ?? 'Gone', stands)
   const answer = await saveRows(client, 'rn_account_equipment', [row], sayValue, TYPE_AGAIN)
   const why = refusal(answer, 0)
   const [other] = answer.others ?? []
@@ -41,11 +41,11 @@ const fieldOf = (box: HTMLInputElement) => {
 export function hasUnsavedInput(): boolean {
   const box = boxes().find(one => one === document.activeElement)
   const typed = box && fieldOf(box)
-  return unsaved.size > 0 || (!!typed && (box.value.trim() || null) !== (typed.machine[typed.field] || null))
+  return unsavedTexts.size > 0 || (!!typed && (box.value.trim() || null) !== (typed.machine[typed.field] || null))
 }
 
 /** Saves what is typed in the box in use, by leaving it. Resolves when that has succeeded or failed. */
-export function fieldsDone(): Promise<unknown> {
+export function saveBoxInUse(): Promise<unknown> {
   boxes()
     .find(box => box === document.activeElement)
     ?.blur()
@@ -55,7 +55,7 @@ export function fieldsDone(): Promise<unknown> {
 /** Marks the boxes whose text is not saved. Without the mark they would look like any other. */
 function markUnsaved(): void {
   for (const box of boxes()) {
-    const isUnsaved = unsaved.has(fieldOf(box)?.key ?? '')
+    const isUnsaved = unsavedTexts.has(fieldOf(box)?.key ?? '')
     box.classList.toggle('unsaved', isUnsaved)
     box.title = isUnsaved ? NOT_SAVED : ''
   }
@@ -67,16 +67,16 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
   const save = async () => {
     const value = text.trim() || null
     // After a save without an answer, nobody knows which text is stored. So the text is sent again even if the page knows the same.
-    if (value === (machine[field] || null) && !unsaved.has(key)) return
-    unsaved.set(key, text)
+    if (value === (machine[field] || null) && !unsavedTexts.has(key)) return
+    unsavedTexts.set(key, text)
     eqSay('Saving…', 'busy')
-    const { why, isOthers } = await write(machine, { [field]: value })
-    if ((why === null || isOthers) && unsaved.get(key) === text) unsaved.delete(key)
+    const { why, isOthers } = await saveFields(machine, { [field]: value })
+    if ((why === null || isOthers) && unsavedTexts.get(key) === text) unsavedTexts.delete(key)
     if (!isOpen(machine.account_id)) return
     const box = isOthers && boxes().find(one => fieldOf(one)?.key === key && one.value === text)
     if (box) box.value = (machineWith(machine.id) ?? machine)[field] ?? ''
     markUnsaved()
-    if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
+    if (why === null) eqSay(`${fieldLabels[field]} saved for ${machine.part_no}.`, 'ok')
     else eqSay(`Failed: ${why}`)
   }
   return (lastWrite = lastWrite.then(save, save))
@@ -84,7 +84,7 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
 
 /** Saves again, once the signal is back, what could not be saved without it. */
 export function saveUnsavedFields(): void {
-  for (const [key, text] of unsaved) {
+  for (const [key, text] of unsavedTexts) {
     const [id, field] = key.split(' ')
     const machine = machineWith(id)
     if (machine) void saveMachineField(machine, field as Field, text)
@@ -102,6 +102,7 @@ const outcomeFor =
     )
   }
 
+/** Asks in a machine's line on which day it came back. Null closes the question. */
 export async function askReturn(id: string | null): Promise<void> {
   equipment.EQUIP_RETURNING = id
   await changed('register')
@@ -112,7 +113,7 @@ export async function askReturn(id: string | null): Promise<void> {
 }
 
 /** Why machines can't have come back on that day, or null if they can. */
-export function wrongReturn(machines: Machine[], day: string): string | null {
+export function whyNotReturned(machines: Machine[], day: string): string | null {
   const early = machines.find(({ placed_on }) => placed_on && day < placed_on && placed_on <= rnToday())
   if (early) return `${early.part_no} went out on ${early.placed_on}, so it can't have come back before.`
   return day > rnToday() ? 'That day is still to come.' : null
@@ -121,14 +122,14 @@ export function wrongReturn(machines: Machine[], day: string): string | null {
 export async function markReturned(machine: Machine): Promise<void> {
   const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')!
   if (!box.value) return eqSay('Pick a date.')
-  const wrong = wrongReturn([machine], box.value)
+  const wrong = whyNotReturned([machine], box.value)
   if (wrong) return eqSay(wrong)
   eqSay('Saving…', 'busy')
-  const given = { p_machines: [{ id: machine.id }], p_on: box.value }
+  const params = { p_machines: [{ id: machine.id }], p_on: box.value }
   const done = await act(
     'rn_equipment_collect',
     machine.account_id,
-    given,
+    params,
     outcomeFor(machine, now => !now || !isHere(now)),
   )
   if (!isOpen(machine.account_id)) return
@@ -142,11 +143,11 @@ export const backOnStockWords = (stock: Parameters<typeof placeNames>[0]): strin
 
 export async function undoReturn(machine: Machine): Promise<void> {
   eqSay('Saving…', 'busy')
-  const given = { p_machine: machine.id, p_seen: machine.removed_on }
+  const params = { p_machine: machine.id, p_seen: machine.removed_on }
   const done = await act(
     'rn_equipment_undo',
     machine.account_id,
-    given,
+    params,
     outcomeFor(machine, now => !!now && isHere(now)),
   )
   if (!isOpen(machine.account_id)) return
@@ -157,7 +158,7 @@ export async function undoReturn(machine: Machine): Promise<void> {
 /** Marks a machine that the shop owns as gone, or as still there. No stock moves for it. */
 export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<void> {
   eqSay('Saving…', 'busy')
-  const { why } = await write(machine, { removed_on: isGone ? rnToday() : null })
+  const { why } = await saveFields(machine, { removed_on: isGone ? rnToday() : null })
   if (!isOpen(machine.account_id)) return
   if (why !== null) return eqSay(`Failed: ${why}`)
   await changed('register')

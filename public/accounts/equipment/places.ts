@@ -14,12 +14,12 @@ const readLocations = () =>
 
 type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[number]
 
-let locations: Promise<{ data: Location[] | null }> | undefined
+let locationsRead: Promise<{ data: Location[] | null }> | undefined
 
 /** The distributor's stock locations, read only once. After a failure the next call reads again. */
 async function equipLocations(): Promise<Location[]> {
-  const { data } = await (locations ??= Promise.resolve(readLocations()))
-  if (!data) locations = undefined
+  const { data } = await (locationsRead ??= Promise.resolve(readLocations()))
+  if (!data) locationsRead = undefined
   return data ?? []
 }
 

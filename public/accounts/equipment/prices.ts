@@ -4,29 +4,29 @@ import { money } from '../../session/index.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, settingsOf } from '../state.ts'
 
-let letterhead: ReturnType<typeof readLetterhead> | undefined
+let distributorRead: ReturnType<typeof readLetterhead> | undefined
 
 /** The distributor with its rules, read only once. After a failure the next call reads again. */
 export async function equipDistributor(): Promise<{ dist: Distributor; error: string | null }> {
-  const read = await (letterhead ??= readLetterhead(page.ME?.distributor_id ?? ''))
-  if (read.error) letterhead = undefined
+  const read = await (distributorRead ??= readLetterhead(page.ME?.distributor_id ?? ''))
+  if (read.error) distributorRead = undefined
   return read
 }
 
 /** The price lists in which a machine's cost is looked up, in this order. */
-export const listsFor = ({ equipment_price_list_id: own }: Distributor): string[] => [
-  ...new Set([own, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
+export const listsFor = ({ equipment_price_list_id: equipmentList }: Distributor): string[] => [
+  ...new Set([equipmentList, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
 ]
 
 const nameOf = (list: string) => page.LISTS.find(({ id }) => id === list)?.name ?? 'the price list'
 
-const table = () => client.from('rn_current_prices')
+const currentPrices = () => client.from('rn_current_prices')
 
-type Priced = { cost: number; words: string } | { isUnread?: true; words: string }
+type PriceAnswer = { cost: number; words: string } | { isUnread?: true; words: string }
 
 const unreadWords = (part: string) => `Could not look up what ${part} costs — type the cost it goes out at.`
 
-async function priceOf(part: string): Promise<Priced> {
+async function priceOf(part: string): Promise<PriceAnswer> {
   const unread = { isUnread: true, words: unreadWords(part) } as const
   const product = resolveProduct(part)
   if (!product && !page.PRODUCTS_READ) return unread
@@ -38,7 +38,10 @@ async function priceOf(part: string): Promise<Priced> {
     return {
       words: `No equipment price sheet is set and this account has no price list — type the cost ${part} goes out at.`,
     }
-  const prices = await table().select('price_list_id, price').eq('product_id', product.id).in('price_list_id', lists)
+  const prices = await currentPrices()
+    .select('price_list_id, price')
+    .eq('product_id', product.id)
+    .in('price_list_id', lists)
   if (prices.error) return unread
   for (const list of lists) {
     const price = prices.data.find(({ price_list_id }) => price_list_id === list)?.price ?? null

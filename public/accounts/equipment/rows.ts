@@ -6,50 +6,50 @@ import { equipment, type Machine } from './state.ts'
 import { isHere, remarkOf } from './words.ts'
 
 /** Texts about machines that were typed and could not be saved yet, by machine and field. */
-export const unsaved = new Map<string, string>()
+export const unsavedTexts = new Map<string, string>()
 export const NOT_SAVED = 'Not saved yet'
 
-const button = (act: string, words: string, title = '') =>
+const actButton = (act: string, words: string, title = '') =>
   html`<button type="button" class="btn sm${act === 'delete' && ' danger'}" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 
-function box(machine: Machine, field: 'description' | 'serial_no', label: string, hint: string): Markup {
-  const typed = unsaved.get(`${machine.id} ${field}`)
+function textCell(machine: Machine, field: 'description' | 'serial_no', label: string, hint: string): Markup {
+  const typed = unsavedTexts.get(`${machine.id} ${field}`)
   return html`<td data-label="${label}"><input name="${field}" value="${typed ?? machine[field]}" placeholder="${hint}" aria-label="${label} of ${machine.part_no}"
     autocomplete="off"${typed !== undefined && html` class="unsaved" title="${NOT_SAVED}"`}></td>`
 }
 
-const isAsking = (machine: Machine) => isHere(machine) && equipment.EQUIP_RETURNING === machine.id
+const asksReturnDay = (machine: Machine) => isHere(machine) && equipment.EQUIP_RETURNING === machine.id
 
 const lentActs = (machine: Machine) =>
   isHere(machine)
-    ? html`${button('delete', 'Delete')} ${button('returned', 'Returned')}`
-    : html`<span class="pill">returned ${machine.removed_on}</span> ${button('undo', 'Undo', 'It did not come back after all')}`
+    ? html`${actButton('delete', 'Delete')} ${actButton('returned', 'Returned')}`
+    : html`<span class="pill">returned ${machine.removed_on}</span> ${actButton('undo', 'Undo', 'It did not come back after all')}`
 
 const ownedActs = (machine: Machine) =>
   isHere(machine)
-    ? html`${machine.source !== 'sale' && button('delete', 'Delete')} ${button('gone', 'Gone', 'The shop no longer has it')}`
-    : html`<span class="pill">gone ${machine.removed_on}</span> ${button('here', 'Undo', 'It is still there after all')}`
+    ? html`${machine.source !== 'sale' && actButton('delete', 'Delete')} ${actButton('gone', 'Gone', 'The shop no longer has it')}`
+    : html`<span class="pill">gone ${machine.removed_on}</span> ${actButton('here', 'Undo', 'It is still there after all')}`
 
-const line = (machine: Machine, about: Markup | false, cells: Markup) => html`
+const rowWith = (machine: Machine, about: Markup | false, cells: Markup) => html`
   <tr data-id="${machine.id}">
     <td class="part"><b class="mono">${machine.part_no}</b>${about && html`<small>${about}</small>`}</td>
     ${cells}
   </tr>`
 
 /** Asks on which day a machine came back, in place of its figures, so that no column changes its width. */
-const question = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
+const returnQuestion = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
     <input type="date" name="back" ${placed_on && placed_on <= rnToday() && html`min="${placed_on}"`} max="${rnToday()}"></label>
-  ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}</td>`
+  ${actButton('stay', 'Cancel')} ${actButton('confirm', 'Confirm')}</td>`
 
 export function lentRow(machine: Machine): Markup {
   const remark = remarkOf(machine.note)
-  return line(
+  return rowWith(
     machine,
     remark !== '' && html`<span class="gold">${remark}</span>`,
-    html`${box(machine, 'description', 'Description', 'what it is')}${box(machine, 'serial_no', 'Serial', 'none recorded')}
+    html`${textCell(machine, 'description', 'Description', 'what it is')}${textCell(machine, 'serial_no', 'Serial', 'none recorded')}
     ${
-      isAsking(machine)
-        ? question(machine)
+      asksReturnDay(machine)
+        ? returnQuestion(machine)
         : html`<td data-label="Placed">${machine.placed_on ?? html`<span class="muted">—</span>`}</td>
     <td class="n" data-label="Cost">${money(machine.cost)}</td>
     <td class="acts">${lentActs(machine)}</td>`
@@ -58,16 +58,16 @@ export function lentRow(machine: Machine): Markup {
 }
 
 export function ownedRow(machine: Machine): Markup {
-  const sold = machine.sold_on ?? machine.placed_on
-  const paper = `invoice.html?t=${page.TERR?.id}&i=${machine.invoice_id}${rnReturnHere()}`
-  return line(
+  const soldOn = machine.sold_on ?? machine.placed_on
+  const invoiceUrl = `invoice.html?t=${page.TERR?.id}&i=${machine.invoice_id}${rnReturnHere()}`
+  return rowWith(
     machine,
     machine.invoice_id
-      ? html`<a href="${paper}">${machine.document_no || 'the invoice'}</a>`
+      ? html`<a href="${invoiceUrl}">${machine.document_no || 'the invoice'}</a>`
       : html`<span class="muted">typed in — bought before</span>`,
-    html`${box(machine, 'description', 'Description', 'what it is')}
-    ${box(machine, 'serial_no', 'Serial', machine.source === 'sale' ? 'read it off the machine' : 'none recorded')}
-    <td data-label="Sold">${usDate(sold)}</td>
+    html`${textCell(machine, 'description', 'Description', 'what it is')}
+    ${textCell(machine, 'serial_no', 'Serial', machine.source === 'sale' ? 'read it off the machine' : 'none recorded')}
+    <td data-label="Sold">${usDate(soldOn)}</td>
     <td class="n" data-label="Price">${money(machine.sold_price)}</td>
     <td class="acts">${ownedActs(machine)}</td>`,
   )
@@ -81,6 +81,6 @@ export const addRows = (): Markup => html`
     <td data-label="Serial"><input name="serial" placeholder="serial number" aria-label="Serial number" autocomplete="off"></td>
     <td data-label="Placed"><input name="placed" type="date" aria-label="Placed"></td>
     <td class="n" data-label="Cost"><input name="cost" type="number" inputmode="decimal" step="0.01" min="0" placeholder="dollars" aria-label="Cost"></td>
-    <td class="acts">${button('close', 'Cancel')} ${button('add', 'Add')}</td>
+    <td class="acts">${actButton('close', 'Cancel')} ${actButton('add', 'Add')}</td>
   </tr>
   <tr class="adding" data-id="from"><td colspan="6"><label>From <select id="eqFrom" title="Where the machine comes from"></select></label></td></tr>`

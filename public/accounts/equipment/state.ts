@@ -20,6 +20,7 @@ export interface Register {
 export const equipment = {
   /** The account whose machines these are. */
   EQUIP_FOR: '',
+  /** The machines, those that were returned included; and their loan agreements and return receipts. */
   EQUIP_ROWS: [] as Machine[],
   AGREEMENTS: [] as Agreement[],
   RETURNS: [] as Receipt[],
@@ -39,11 +40,11 @@ export const { changed, whenChanged } = changes<'register'>()
 /** Takes over what was read. Machines keep their places on the card, and new ones come first. */
 export async function takeRegister(account: string, { machines, agreements, receipts }: Register): Promise<void> {
   if (equipment.EQUIP_FOR !== account) return
-  const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
-  const placeOf = ({ id }: Machine) => places.get(id) ?? -1
+  const indexes = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
+  const indexOf = ({ id }: Machine) => indexes.get(id) ?? -1
   const asking = machines.find(({ id }) => id === equipment.EQUIP_RETURNING)
   assign(equipment, {
-    EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
+    EQUIP_ROWS: indexes.size ? machines.toSorted((a, b) => indexOf(a) - indexOf(b)) : machines,
     AGREEMENTS: agreements,
     RETURNS: receipts,
     // If the machine has come back meanwhile, the question for its day is closed. Otherwise it would show again once that return is undone.

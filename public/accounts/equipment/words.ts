@@ -4,6 +4,7 @@ import { counted, html, type Markup } from '../../theme/index.ts'
 import type { Machine } from './state.ts'
 
 export const isOwned = ({ ownership }: Pick<Machine, 'ownership'>): boolean => ownership === 'owned'
+/** Whether the machine is still at the store: a lent one was not returned, one that the shop owns is not gone. */
 export const isHere = ({ removed_on }: Pick<Machine, 'removed_on'>): boolean => !removed_on
 
 /** Whether the machine is lent to the store, and still there. */
@@ -21,24 +22,26 @@ export function provenance(machines: Pick<Machine, 'note'>[]): string {
   return [...new Set(files)].join(', ')
 }
 
-type Counted = Pick<Machine, 'ownership' | 'removed_on' | 'cost' | 'note'>
+type CountedMachine = Pick<Machine, 'ownership' | 'removed_on' | 'cost' | 'note'>
 
-export function summary(machines: Counted[]): Markup {
+export function registerSummary(machines: CountedMachine[]): Markup {
   const lent = machines.filter(isLent)
   const owned = machines.filter(machine => isOwned(machine) && isHere(machine)).length
-  const gone = machines.filter(machine => isOwned(machine) && !isHere(machine)).length
-  const returned = machines.length - lent.length - owned - gone
-  const value = sum(lent.map(({ cost }) => cost))
+  const ownedGone = machines.filter(machine => isOwned(machine) && !isHere(machine)).length
+  const returned = machines.length - lent.length - owned - ownedGone
+  const lentCost = sum(lent.map(({ cost }) => cost))
   const files = provenance(machines)
   const besides = html`${owned > 0 && ` · ${owned} owned by the shop`}${returned > 0 && muted(` · ${returned} returned`)}`
   if (lent.length)
-    return html`${counted(lent.length, 'machine')} on loan${value !== 0 && ` · ${money(value)} at cost`}${besides}${
+    return html`${counted(lent.length, 'machine')} on loan${lentCost !== 0 && ` · ${money(lentCost)} at cost`}${besides}${
       files && muted(` · imported from ${files}`)
     }`
   if (owned) return html`Nothing on loan${besides}`
   if (!machines.length) return html`Nothing recorded yet.`
-  const left = [returned && `${returned} returned`, gone && `${gone} of the shop’s gone`].filter(Boolean).join(', ')
-  return html`Nothing in the building now — ${left}.`
+  const noLongerThere = [returned && `${returned} returned`, ownedGone && `${ownedGone} of the shop’s gone`]
+    .filter(Boolean)
+    .join(', ')
+  return html`Nothing in the building now — ${noLongerThere}.`
 }
 
 export interface Place {

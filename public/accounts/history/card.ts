@@ -13,42 +13,44 @@ const VH_PAGE = 20
 const history = {
   /** The account whose calls these are. */
   VH_FOR: '',
+  /** All calls, newest first; and by call, its lines and its paper. */
   VH_VISITS: [] as Call[],
   VH_LINES: new Map<string, Line[]>(),
   VH_DOCS: new Map<string, Doc[]>(),
   /** How many calls, from the newest, have their lines and are drawn. */
   VH_SHOWN: 0,
+  /** The calls whose lines are unfolded. */
   VH_OPEN: new Set<string>(),
 }
 
-const calls = `id, visit_date, week_ending, status, source, notes, updated_at, created_at, carried_by_rep, outcome, outcome_reason`
-const documents =
+const callColumns = `id, visit_date, week_ending, status, source, notes, updated_at, created_at, carried_by_rep, outcome, outcome_reason`
+const documentColumns =
   'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
-const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
+const lineColumns = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
 /** While a call is open, saved or only typed on this device, the button Start says Resume, and a second button starts another call. */
-function sayOpenVisit(account: string, saved = 0): void {
+function sayOpenVisit(account: string, savedCount = 0): void {
   if (page.CURRENT?.id !== account) return
   const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
-  const what = start.dataset.base?.includes('throw-away') ? 'throw-away' : 'visit'
-  const isOpen = !start.hidden && (saved > 0 || !!device.read(`rn.draft.${account}`))
-  another.hidden = !isOpen
+  const visitWord = start.dataset.base?.includes('throw-away') ? 'throw-away' : 'visit'
+  const hasOpenVisit = !start.hidden && (savedCount > 0 || !!device.read(`rn.draft.${account}`))
+  another.hidden = !hasOpenVisit
   start.title = ''
   start.textContent = start.dataset.base ?? ''
-  if (!isOpen) return
-  start.textContent = saved > 1 ? `Resume a saved ${what} (${saved})` : `Resume the ${what}`
+  if (!hasOpenVisit) return
+  start.textContent = savedCount > 1 ? `Resume a saved ${visitWord} (${savedCount})` : `Resume the ${visitWord}`
   start.title =
-    saved > 1
-      ? `${saved} ${what}s are saved and not finished on this account — you will be asked which`
-      : saved
-        ? `A ${what} is saved and not finished on this account`
+    savedCount > 1
+      ? `${savedCount} ${visitWord}s are saved and not finished on this account — you will be asked which`
+      : savedCount
+        ? `A ${visitWord} is saved and not finished on this account`
         : 'Counts typed on this device were never saved'
-  another.textContent = `Start a new ${what}`
+  another.textContent = `Start a new ${visitWord}`
   another.href = `${start.href}&new=1`
 }
 
 /** How many calls are open on the account, as far as they have been read. */
-const savedVisits = (id: string) =>
+const openVisitCount = (id: string) =>
   history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0
 
 /**
@@ -57,8 +59,8 @@ const savedVisits = (id: string) =>
  */
 export const askVisits = early((id: string) =>
   Promise.all([
-    rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
-    rnFetchAll(() => client.from('rn_invoice_summary').select(documents).eq('account_id', id)),
+    rnFetchAll(() => client.from('rn_visits').select(callColumns).eq('account_id', id)),
+    rnFetchAll(() => client.from('rn_invoice_summary').select(documentColumns).eq('account_id', id)),
   ]),
 )
 
@@ -87,7 +89,7 @@ const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
   history.VH_VISITS = visits.data.sort(
     (a, b) => b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at),
   )
-  sayOpenVisit(id, savedVisits(id))
+  sayOpenVisit(id, openVisitCount(id))
   history.VH_DOCS = grouped(docs.data, ({ visit_id }) => visit_id ?? '')
   return vhMore()
 })
@@ -101,7 +103,9 @@ async function vhMore(): Promise<boolean> {
     next.map(visit => visit.id),
     40,
   )) {
-    const { data, error } = await rnFetchAll(() => client.from('rn_visit_lines').select(lines).in('visit_id', some))
+    const { data, error } = await rnFetchAll(() =>
+      client.from('rn_visit_lines').select(lineColumns).in('visit_id', some),
+    )
     // Another account was opened meanwhile, or this one once more, which begins with lists of its own. So the answer is dropped.
     if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
@@ -165,6 +169,6 @@ export function wireHistory(): void {
 }
 
 export const historyCard: RecordCard = {
-  seed: ({ id }) => sayOpenVisit(id, savedVisits(id)),
+  seed: ({ id }) => sayOpenVisit(id, openVisitCount(id)),
   read: loadVisitHistory,
 }

@@ -48,7 +48,9 @@ const deliveredQty = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'
   Number(delivered ?? ordered ?? 0)
 
 interface Sums {
+  /** How many lines were counted. */
   counted: number
+  /** How many units the store got, came back, and were lost because the van had none. */
   units: number
   returned: number
   lost: number
@@ -101,13 +103,13 @@ const savedAt = (instant: string | null) =>
 
 const isImportNote = (notes: string) => /^imported from the runsheet/i.test(notes)
 
-function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup {
-  const lost = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
-  const worth = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)
-  const worked = lines
+function callDetail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup {
+  const lostLines = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
+  const lostValue = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)
+  const workedLines = lines
     .filter(line => line.counted !== null || deliveredQty(line))
     .sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
-  const ordered = (line: Line) =>
+  const orderedCell = (line: Line) =>
     html`<td class="n${deliveredQty(line) < 0 && ' gold'}">${deliveredQty(line) ? withCommas(deliveredQty(line)) : '—'}${
       line.delivered !== null &&
       Number(line.delivered) !== Number(line.ordered) &&
@@ -116,27 +118,27 @@ function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup
   return html`
     ${outcome === 'no_sale' && html`<p><b>No sale.</b> ${outcome_reason}</p>`}
     ${
-      lost.length > 0 &&
-      html`<p><b>Lost — not on the van:</b> ${lost
+      lostLines.length > 0 &&
+      html`<p><b>Lost — not on the van:</b> ${lostLines
         .map(
           line =>
-            `${line.part_no} ×${withCommas(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
+            `${line.part_no} ×${withCommas(Number(line.lost_qty))}${lostValue(line) ? ` ($${lostValue(line).toFixed(2)})` : ''}`,
         )
         .join(', ')}</p>`
     }
     ${notes && !isImportNote(notes) && html`<p>${notes}</p>`}
     ${
-      worked.length
+      workedLines.length
         ? html`<table data-nosort><thead><tr><th>Part</th><th>Description</th><th class="n">Stock level</th><th class="n">Counted</th><th class="n">Ordered</th></tr></thead>
-        <tbody>${worked.map(
+        <tbody>${workedLines.map(
           line => html`<tr><td class="mono">${line.part_no}</td><td>${catalogueLabel(resolveProduct(line.part_no))}</td>
-          <td class="n">${line.par_at_visit ?? '—'}</td><td class="n">${line.counted ?? '—'}</td>${ordered(line)}</tr>`,
+          <td class="n">${line.par_at_visit ?? '—'}</td><td class="n">${line.counted ?? '—'}</td>${orderedCell(line)}</tr>`,
         )}</tbody></table>`
         : html`<p class="muted">Nothing was counted or ordered on this call.</p>`
     }`
 }
 
-function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
+function callRow(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
   const lines = VH_LINES.get(call.id) ?? []
   const sums = sumsOf(lines)
   const isOpen = VH_OPEN.has(call.id)
@@ -148,7 +150,7 @@ function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {
     <td class="n">${sums.units ? withCommas(sums.units) : '—'}${sums.returned > 0 && html`<br><small class="gold">${withCommas(sums.returned)} returning</small>`}</td>
     <td class="below">${vhDocLinks(call, VH_DOCS.get(call.id) ?? [])}${call.carried_by_rep && html`<div><small class="muted">carried by the rep</small></div>`}</td>
     <td class="wide900">${savedAt(call.updated_at)}</td>
-  </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${detail(call, lines)}</td></tr>`}`
+  </tr>${isOpen && html`<tr class="vhMore"><td colspan="7">${callDetail(call, lines)}</td></tr>`}`
 }
 
 export const historyTable = (
@@ -157,4 +159,4 @@ export const historyTable = (
 ): Markup => html`<div class="scroll"><table class="calls stacks" data-nosort>
   <thead><tr><th>Called</th><th class="wide900">Week ending</th><th>State</th><th class="n wide600">Lines counted</th><th class="n">Units ordered</th>
     <th class="below">Paper</th><th class="wide900">Last saved</th></tr></thead>
-  <tbody>${calls.map(call => row(call, history))}</tbody></table></div>`
+  <tbody>${calls.map(call => callRow(call, history))}</tbody></table></div>`

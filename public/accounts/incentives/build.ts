@@ -3,25 +3,28 @@ import { client, insertRefusal, tell, withButtonOff } from '../../page/index.ts'
 import { $, counted, firstFew, html, type Markup } from '../../theme/index.ts'
 import { accountWith, settingsOf } from '../state.ts'
 import { load } from './load.ts'
-import { columnsOf, type Proposal, type Shape } from './propose.ts'
-import { COUNTED, spiff, type Counted } from './state.ts'
+import { chosenColumns, type Proposal, type Shape } from './propose.ts'
+import { COUNTED, spiff, type CountedGroup } from './state.ts'
 
-export const TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
-const SHAPE: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
+export const GROUP_TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
+const SHAPE_TEXT: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
 
 /** Whether to suggest a column for each service or one for each amount: what the account is set to, else what is usual for this group. */
-function usualShape(group: Counted): Shape {
+function suggestedShape(group: CountedGroup): Shape {
   const mode = settingsOf(spiff.FOR ?? '')?.spiff_mode
   if (mode === 'band' || mode === 'product') return mode === 'band' ? 'band' : 'service'
   return group === 'advisor' ? 'service' : 'band'
 }
 
-const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<fieldset data-group="${group}">
-  <legend>${TITLE[group]}</legend>
+const shapeChoices = (
+  group: CountedGroup,
+  offers: Proposal['offers'][CountedGroup],
+) => html`<fieldset data-group="${group}">
+  <legend>${GROUP_TITLE[group]}</legend>
   ${(['service', 'band'] as const).map(
     shape => html`<label class="tick">
-      <input type="radio" name="shape_${group}" value="${shape}"${usualShape(group) === shape && html` checked`}>
-      <span>${SHAPE[shape]} — ${counted(offers[shape].length, 'column')}<small>${firstFew(
+      <input type="radio" name="shape_${group}" value="${shape}"${suggestedShape(group) === shape && html` checked`}>
+      <span>${SHAPE_TEXT[shape]} — ${counted(offers[shape].length, 'column')}<small>${firstFew(
         offers[shape].map(({ name }) => name),
         7,
       )}</small></span></label>`,
@@ -42,7 +45,7 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
   )
   return html`<div id="spBuild"><h3>Build this grid</h3>
     <p class="sub">How should this account be counted? You can change it later, and either way the rates come from its price list.</p>
-    ${groups.length ? groups.map(group => choices(group, offers[group])) : nothingPaid}
+    ${groups.length ? groups.map(group => shapeChoices(group, offers[group])) : nothingPaid}
     ${
       tokens.length > 0 &&
       html`<p class="sub">Technicians also get ${names}${
@@ -53,29 +56,29 @@ export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
 }
 
 /** The id of each column that was sent, by its account and contents, so that sending the grid again makes no column twice. */
-const ids = new Map<string, string>()
-function idOf(name: string): string {
-  const id = ids.get(name) ?? crypto.randomUUID()
-  ids.set(name, id)
+const sentColumnIds = new Map<string, string>()
+function columnIdFor(contents: string): string {
+  const id = sentColumnIds.get(contents) ?? crypto.randomUUID()
+  sentColumnIds.set(contents, id)
   return id
 }
 
 export async function buildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account || !spiff.SEED) return
-  const shapeOf = (group: Counted): Shape =>
+  const shapeOf = (group: CountedGroup): Shape =>
     $('spBuild').querySelector<HTMLInputElement>(`[name=shape_${group}][value=band]`)?.checked ? 'band' : 'service'
-  const columns = columnsOf(spiff.SEED, { advisor: shapeOf('advisor'), technician: shapeOf('technician') })
+  const columns = chosenColumns(spiff.SEED, { advisor: shapeOf('advisor'), technician: shapeOf('technician') })
   const rows = columns.map(({ ord, ...column }) => ({
     ...column,
     ord,
-    id: idOf([account.id, ...Object.values(column)].join('|')),
+    id: columnIdFor([account.id, ...Object.values(column)].join('|')),
     distributor_id: account.distributor_id,
     account_id: account.id,
   }))
   const insert = () => client.from('rn_account_spiff_columns').insert(rows).select('id')
   const why = await withButtonOff('spBuildGo', 'Building…', async () => insertRefusal(await insert(), rows.length))
-  if (why === null) ids.clear()
+  if (why === null) sentColumnIds.clear()
   if (spiff.FOR !== account.id) return
   if (why !== null) return tell('spiffMsg', why)
   await load(account)

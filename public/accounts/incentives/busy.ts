@@ -1,24 +1,25 @@
 // While the Incentives card is read or saved, locks the questions that a commission report has put on it. They are removed afterwards, and an answer
 // that somebody gives meanwhile would be lost.
 
-let running = 0
-let last: Promise<unknown> = Promise.resolve()
+let runningCount = 0
+let allEnded: Promise<unknown> = Promise.resolve()
 
-const lockReport = (): void => {
+const lockReportQuestions = (): void => {
   for (const part of document.querySelectorAll<HTMLFieldSetElement>('#cardSpiff fieldset.report'))
-    part.disabled = running > 0
+    part.disabled = runningCount > 0
 }
 
-export function busyWith<T>(work: Promise<T>): Promise<T> {
-  running += 1
-  lockReport()
+/** Locks the questions until `work` has ended. `untilIdle` waits for it, too. */
+export function lockReportDuring<T>(work: Promise<T>): Promise<T> {
+  runningCount += 1
+  lockReportQuestions()
   const done = work.finally(() => {
-    running -= 1
-    lockReport()
+    runningCount -= 1
+    lockReportQuestions()
   })
-  last = Promise.allSettled([last, done])
+  allEnded = Promise.allSettled([allEnded, done])
   return done
 }
 
 /** Resolves when no reading and no save of the card is under way. */
-export const untilIdle = (): Promise<unknown> => last
+export const untilIdle = (): Promise<unknown> => allEnded

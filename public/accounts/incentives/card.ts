@@ -4,8 +4,8 @@ import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, whenChanged } from '../state.ts'
 import { wireColumns } from './columns/editor.ts'
 import { discard } from './draft.ts'
-import { setSections, wireFace } from './face.ts'
-import { compose, load } from './load.ts'
+import { setSections, wireDrawing } from './face.ts'
+import { load, showAccount } from './load.ts'
 import { reportSections, wireReport } from './report/card.ts'
 import { saveCounts } from './save/save.ts'
 import { wireSaving } from './save/week.ts'
@@ -16,7 +16,7 @@ export const spiffCard: RecordCard = {
   at: 'spiffBody',
   // Nobody is paid on the territory's own accounts, such as the one for write-offs.
   read: async account => isInternal(account.id) || load(account),
-  seed: ({ id }) => compose(id),
+  seed: ({ id }) => showAccount(id),
 }
 
 export function wireSpiff(): void {
@@ -30,7 +30,7 @@ export function wireSpiff(): void {
     save: saveCounts,
   }
   setSections(reportSections)
-  wireFace()
+  wireDrawing()
   wireTyped()
   wireReport()
   wireColumns()
@@ -40,5 +40,5 @@ export function wireSpiff(): void {
     return redraw('grids')
   })
   // Shows the card anew when the catalogue was read: columns are named after products, and hidden when their part is gone.
-  whenChanged(['catalogue'], () => compose(spiff.FOR ?? ''))
+  whenChanged(['catalogue'], () => showAccount(spiff.FOR ?? ''))
 }

@@ -1,7 +1,7 @@
 // What was typed and never saved stays on the device, and is in its boxes again when the same week is opened. Only a press of "Save counts" saves it.
 import { toCents } from '../../session/index.ts'
 import { assign, device, parsed } from '../../theme/index.ts'
-import { faceOf, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
+import { bodyKind, hasBox, keyOfLine, redraw, spiff, textAt, type Line } from './state.ts'
 import { unallocated } from './totals.ts'
 import { typeIn } from './week.ts'
 
@@ -9,6 +9,7 @@ interface Draft {
   /** When the draft was written. */
   at: string
   week: string
+  /** The texts of boxes that were not saved, by the keys of the boxes. */
   counts: Record<string, string>
   /** The ids of the lines that saves have sent without an answer. */
   sent?: string[][]
@@ -25,14 +26,14 @@ const reportValues = () => {
 type ReportValues = ReturnType<typeof reportValues>
 
 /** Money that a report has brought for the parts people, and that none of them has been given yet. */
-export function reportsPot(): number {
+export function unsharedPartsMoney(): number {
   const { spiff: ours, oem } = unallocated()
   return spiff.REPORT ? Math.max(ours, 0) + Math.max(oem, 0) : 0
 }
 
 /** Whether a report has left money, or a question, that no box of the grid holds. */
-export const holdsReport = (): boolean =>
-  spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + reportsPot() > 0
+export const hasReportLeftovers = (): boolean =>
+  spiff.DMS_ENTRY.size + spiff.DMS_LOOSE.length + spiff.DMS_UNPLACED.length + unsharedPartsMoney() > 0
 
 const draftKey = (account: string) => `rn.spiffDraft.${account}`
 
@@ -59,9 +60,9 @@ export const unsavedKeys = (): string[] =>
 export function writeDraft(week = spiff.SHOWN_WEEK): void {
   const { FOR, DIRTY, SENT: sent, REPORT: report } = spiff
   // Without a grid nothing can be typed, and an earlier draft waits until there is one.
-  if (!FOR || !week || faceOf() === 'failed' || faceOf() === 'build') return
+  if (!FOR || !week || bodyKind() === 'failed' || bodyKind() === 'build') return
   const typed = unsavedKeys()
-  if (!DIRTY || (!typed.length && !holdsReport())) return dropDraft()
+  if (!DIRTY || (!typed.length && !hasReportLeftovers())) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
   device.write(
     draftKey(FOR),
@@ -90,7 +91,7 @@ function writeDraftSoon(): void {
 }
 
 /** The draft on this device, if it is of the week on screen. */
-function draftHere(): Draft | null {
+function draftOfWeek(): Draft | null {
   const draft = readDraft(spiff.FOR ?? '')
   return draft?.week === spiff.SHOWN_WEEK ? draft : null
 }
@@ -99,7 +100,7 @@ function draftHere(): Draft | null {
  * After a save whose answer was lost, some of a report's money may be paid already. What the report still has to pay is lowered by that. `lines`:
  * what the payout list holds now.
  */
-export function takePaidOff(lines: Line[]): void {
+export function subtractPaidFromReport(lines: Line[]): void {
   const sent = new Set(spiff.SENT.flat())
   for (const line of lines.filter(({ id }) => sent.has(id))) {
     const pay = keyOfLine(line) === null && spiff.DMS_ENTRY.get(line.employee_id ?? '')
@@ -113,8 +114,8 @@ export function takePaidOff(lines: Line[]): void {
 }
 
 /** Puts the draft's counts back into their boxes, and then what was `typed` just now. */
-export function putBack(typed: ReadonlyMap<string, string>): void {
-  for (const [key, text] of [...Object.entries(draftHere()?.counts ?? {}), ...typed]) typeIn(key, text)
+export function restoreCounts(typed: ReadonlyMap<string, string>): void {
+  for (const [key, text] of [...Object.entries(draftOfWeek()?.counts ?? {}), ...typed]) typeIn(key, text)
 }
 
 /** Brings back what the draft holds besides counts. */
@@ -123,20 +124,20 @@ function restoreReport({ sent, report, brought: held }: Draft): void {
   if (!held) return
   const { DMS_ENTRY, DMS_SAID, ...rest } = held
   assign(spiff, rest, { DMS_ENTRY: new Map(DMS_ENTRY), DMS_SAID: new Map(DMS_SAID) })
-  takePaidOff(spiff.LINES)
+  subtractPaidFromReport(spiff.LINES)
 }
 
 /**
  * Brings back the rest of the draft, once the grid with its counts is laid out. The card says how much was restored, without what was `typed` just
  * now.
  */
-export function restore(typed: ReadonlyMap<string, string>): void {
-  const draft = draftHere()
+export function restoreDraft(typed: ReadonlyMap<string, string>): void {
+  const draft = draftOfWeek()
   // Without a grid there are no boxes for the draft, so it waits until there is one.
-  if (!draft || faceOf() === 'build') return
+  if (!draft || bodyKind() === 'build') return
   restoreReport(draft)
   const n = unsavedKeys().filter(key => !typed.has(key)).length
-  if (n || holdsReport()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
+  if (n || hasReportLeftovers()) assign(spiff, { DIRTY: true, RESTORED: { n, at: draft.at } })
   else if (!typed.size) {
     // All of the draft was saved after all.
     assign(spiff, { SENT: [], REPORT: null })

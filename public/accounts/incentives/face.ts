@@ -3,11 +3,11 @@ import { clipFarRows, drawAround } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
-import { seedPrompt, TITLE } from './build.ts'
-import { gridOf, partsGrid, partsHint, peopleIn } from './grids.ts'
-import { painted, paintSections, paintSums, paintTotals } from './paint.ts'
+import { GROUP_TITLE, seedPrompt } from './build.ts'
+import { gridOf, partsGrid, partsHint, peopleCount } from './grids.ts'
+import { paintSections, paintSums, paintTotals, totalsOnScreen } from './paint.ts'
 import { drawPot } from './pot.ts'
-import { COUNTED, faceOf, payOf, REBATE, spiff, textAt, whenRedrawn, type Counted, type Group } from './state.ts'
+import { bodyKind, COUNTED, payOf, REBATE, spiff, textAt, whenRedrawn, type CountedGroup, type Group } from './state.ts'
 import { totalsOf } from './totals.ts'
 import { weekNotes } from './week.ts'
 
@@ -18,30 +18,30 @@ export const setSections = (sections: typeof sectionsAbove): void => {
 }
 
 /** What is typed into the search box of each section. */
-const FIND = new Map<Group, string>()
+const searchTexts = new Map<Group, string>()
 
-export const METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
+export const PAY_METHODS = { '': 'Pay: cash + card', card: 'Pay: card only', cash: 'Pay: cash only' }
 
-const openWords = 'Click a heading to rename it, change its rate, or remove the column.'
+const headingHint = 'Click a heading to rename it, change its rate, or remove the column.'
 function sectionIntro(group: Group): string {
   if (group === 'parts') return 'One pot, split between the counter staff.'
-  if (group === 'advisor') return `Rates come from this account’s price list. ${openWords}`
-  const paid = {
+  if (group === 'advisor') return `Rates come from this account’s price list. ${headingHint}`
+  const payWords = {
     card: 'Everything here, tokens too, goes on the Wisely card.',
     cash: 'Everything here is paid in cash at the shelf.',
     none: 'Tokens are cash at the shelf.',
   }
-  return `${paid[payOf(group) ?? 'none']} ${openWords}`
+  return `${payWords[payOf(group) ?? 'none']} ${headingHint}`
 }
 
-function controls(group: Counted): Markup {
-  const now = payOf(group) ?? ''
-  const whom = TITLE[group].toLowerCase()
-  return html`<select data-pay="${group}" aria-label="How ${whom} are paid"
-      title="How this account pays its ${whom}: tokens in cash and the rest on the card, everything on the Wisely card, or everything in cash">${Object.entries(
-        METHODS,
+function groupControls(group: CountedGroup): Markup {
+  const payMethod = payOf(group) ?? ''
+  const groupWords = GROUP_TITLE[group].toLowerCase()
+  return html`<select data-pay="${group}" aria-label="How ${groupWords} are paid"
+      title="How this account pays its ${groupWords}: tokens in cash and the rest on the card, everything on the Wisely card, or everything in cash">${Object.entries(
+        PAY_METHODS,
       ).map(
-        ([value, words]) => html`<option value="${value}"${value === now && html` selected`}>${words}</option>`,
+        ([value, words]) => html`<option value="${value}"${value === payMethod && html` selected`}>${words}</option>`,
       )}</select>
     <button type="button" class="btn" data-act="addColumn">+ Column</button>
     ${
@@ -62,64 +62,64 @@ const potPills = (group: Group) =>
   html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
 
 /** The section of one group. While it is shut its boxes are not drawn: a store may have hundreds. */
-function section(group: Group): Markup {
+function groupSection(group: Group): Markup {
   const isOpen = spiff.SECT_OPEN.has(group)
-  const people = peopleIn(group)
+  const headcount = peopleCount(group)
   const totals = group === 'parts' ? null : totalsOf(group)
-  if (totals) painted.set(group as Counted, totals)
-  const grid = isOpen && (totals ? gridOf(group as Counted, totals) : partsGrid())
+  if (totals) totalsOnScreen.set(group as CountedGroup, totals)
+  const grid = isOpen && (totals ? gridOf(group as CountedGroup, totals) : partsGrid())
   return html`<section data-group="${group}" class="${!isOpen && 'shut'}">
-    <div class="sect" data-act="fold"><h3><button type="button" aria-expanded="${String(isOpen)}">${TITLE[group]}</button></h3>
-      <span class="muted">${people > 0 && (people === 1 ? '1 person' : `${people} people`)}</span>
+    <div class="sect" data-act="fold"><h3><button type="button" aria-expanded="${String(isOpen)}">${GROUP_TITLE[group]}</button></h3>
+      <span class="muted">${headcount > 0 && (headcount === 1 ? '1 person' : `${headcount} people`)}</span>
       ${potPills(group)}</div>
     ${
       isOpen &&
       html`<p class="sub">${sectionIntro(group)}</p>
-      <div class="row"><input type="search" id="spFind_${group}" data-find="${group}" placeholder="Find a person" aria-label="Find a person among ${TITLE[group].toLowerCase()}"
-        value="${FIND.get(group)}">${group === 'parts' ? partsControls() : controls(group)}</div>
+      <div class="row"><input type="search" id="spFind_${group}" data-find="${group}" placeholder="Find a person" aria-label="Find a person among ${GROUP_TITLE[group].toLowerCase()}"
+        value="${searchTexts.get(group)}">${group === 'parts' ? partsControls() : groupControls(group)}</div>
       <p id="spNote_${group}" class="msg gold" role="status"></p>
       <div id="spGrid_${group}" class="grid" tabindex="-1">${grid}</div>
       ${group === 'parts' && html`<p id="spPartHint" class="sub">${partsHint()}</p>`}`
     }</section>`
 }
 
-const rebate = (): Markup => html`<h3>Rebate to the account</h3>
+const rebateBox = (): Markup => html`<h3>Rebate to the account</h3>
   <p class="sub">One payment to ${accountWith(spiff.FOR)?.name ?? 'this account'}, which splits it internally. No individual payees.</p>
   <label class="f">Amount<input type="text" inputmode="decimal" autocomplete="off" class="num" id="sp_rebate" data-key="${REBATE}" value="${textAt(REBATE)}"></label>`
 
-function body(): Markup {
-  switch (faceOf()) {
+function cardBody(): Markup {
+  switch (bodyKind()) {
     case 'failed':
       return html`${spiff.FAILED && html`<p class="msg">Could not read the incentives: ${spiff.FAILED}</p>`}`
     case 'rebate':
-      return rebate()
+      return rebateBox()
     case 'build':
       return seedPrompt(spiff.SEED!)
     case 'grids':
-      return html`${sectionsAbove.map(draws => draws())}${COUNTED.map(section)}${peopleIn('parts') > 0 && section('parts')}`
+      return html`${sectionsAbove.map(draws => draws())}${COUNTED.map(groupSection)}${peopleCount('parts') > 0 && groupSection('parts')}`
   }
 }
 
 /** Redraws the card's body, but keeps the box in use, what is selected in it, and how far each grid is scrolled. */
 function drawInPlace(host: HTMLElement): void {
-  const at = document.activeElement as HTMLInputElement | null
-  const key = host.contains(at) ? (at!.dataset.key ?? at!.id) : ''
-  const same = `[data-key="${key}"], [id="${key}"]`
-  const scrolled = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({
+  const focusedBox = document.activeElement as HTMLInputElement | null
+  const key = host.contains(focusedBox) ? (focusedBox!.dataset.key ?? focusedBox!.id) : ''
+  const sameBox = `[data-key="${key}"], [id="${key}"]`
+  const scrollPlaces = [...host.querySelectorAll('.grid')].map(({ id, scrollLeft, scrollTop }) => ({
     id,
     scrollLeft,
     scrollTop,
   }))
-  const stays = !!key && drawAround(host, body(), same)
-  if (!stays) draw(host, body())
+  const isBoxKept = !!key && drawAround(host, cardBody(), sameBox)
+  if (!isBoxKept) draw(host, cardBody())
   prepareGrids(host)
-  for (const { id, ...place } of scrolled) Object.assign(document.getElementById(id) ?? {}, place)
-  if (key && !stays) host.querySelector<HTMLElement>(same)?.focus({ preventScroll: true })
+  for (const { id, ...place } of scrollPlaces) Object.assign(document.getElementById(id) ?? {}, place)
+  if (key && !isBoxKept) host.querySelector<HTMLElement>(sameBox)?.focus({ preventScroll: true })
 }
 
 /** Shows only the people whose name contains what is typed in the section's search box. The totals still count everybody. */
 function applyFind(group: Group): void {
-  const sought = FIND.get(group)?.trim().toLowerCase() ?? ''
+  const sought = searchTexts.get(group)?.trim().toLowerCase() ?? ''
   const rows = [...document.querySelectorAll<HTMLElement>(`#spGrid_${group} tbody tr`)]
   for (const row of rows)
     row.hidden = !!sought && !row.querySelector('.who')!.textContent.toLowerCase().includes(sought)
@@ -131,8 +131,8 @@ function applyFind(group: Group): void {
       : ''
 }
 
-export function filterSection(group: Group, text: string): void {
-  FIND.set(group, text)
+export function searchSection(group: Group, text: string): void {
+  searchTexts.set(group, text)
   applyFind(group)
 }
 
@@ -153,7 +153,7 @@ function prepareGrids(host: HTMLElement): void {
 /** Opens or shuts a section, and redraws only that: the others may hold hundreds of boxes. */
 export function foldSection(group: Group): void {
   if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
-  const next = element(section(group))
+  const next = element(groupSection(group))
   $('spiffBody').querySelector(`section[data-group=${group}]`)!.replaceWith(next)
   prepareGrids(next)
   applyFind(group)
@@ -164,7 +164,7 @@ export function foldSection(group: Group): void {
 function drawGrids(): void {
   const host = $('spiffBody')
   drawInPlace(host)
-  for (const group of [...COUNTED, 'parts'] as const) if (FIND.get(group)) applyFind(group)
+  for (const group of [...COUNTED, 'parts'] as const) if (searchTexts.get(group)) applyFind(group)
   draw($('spiffWeekNote'), html`${weekNotes().map(note => html`<p>${note}</p>`)}`)
   paintSums()
   window.rnPaintSaves?.()
@@ -172,12 +172,12 @@ function drawGrids(): void {
 
 function drawCard(): void {
   // Clears the search boxes, unless somebody is typing in one: the card is also redrawn when a save has ended, for instance.
-  if (!document.activeElement?.matches('[data-find]')) FIND.clear()
+  if (!document.activeElement?.matches('[data-find]')) searchTexts.clear()
   drawPot()
   drawGrids()
 }
 
-export function wireFace(): void {
+export function wireDrawing(): void {
   whenRedrawn(['card'], drawCard)
   whenRedrawn(['grids'], drawGrids)
   whenRedrawn(['totals'], paintTotals)

@@ -12,7 +12,7 @@ import {
   textAt,
   valueAt,
   type Column,
-  type Counted,
+  type CountedGroup,
   type Group,
   type Payee,
 } from './state.ts'
@@ -20,10 +20,10 @@ import { allocated, unallocated, type Totals } from './totals.ts'
 
 /** What a count earns, as text: a dash where nothing was counted, `$0.00` for a count that earns nothing. */
 export const earned = (count: number, amount: number): string => (count ? money(amount) : '—')
-export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
+export const moneyOrDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
 
 /** Whether the grid shows each person's cash and card money in columns of their own: only if this group is paid in both ways. */
-function isSplit(group: Counted): boolean {
+function hasCashAndCard(group: CountedGroup): boolean {
   const saved = spiff.LINES.filter(line => line.staff_group === group && line.column_id)
   const methods = [...spiff.COLS[group].map(column => colMethod(column, group)), ...saved.map(({ method }) => method)]
   return new Set(methods.map(method => method === 'cash')).size > 1
@@ -67,11 +67,11 @@ export function reportNote(person: string, total: number): Markup | false {
 const nameCell = (person: Employee, said: Markup | false = false) => html`<th scope="row">
   <span class="who">${person.name || '(unnamed)'}</span> <small>${paidUnder(person)}</small>${retireButton(person)} <span class="said">${said}</span></th>`
 
-const rowOf = (person: Employee, cells: Markup, said?: Markup | false) =>
+const personRow = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
 
 /** A box for a count or an amount. `key`: where `spiff.COUNTS` holds the text of the box. */
-const box = (key: string, label: string): Markup =>
+const inputCell = (key: string, label: string): Markup =>
   html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
 
 /** The tooltip of a column's heading; null where the column can't be changed. */
@@ -85,14 +85,14 @@ function headingTitle(column: Column): string | null {
   return column.locked ? null : 'Click to rename this column, change its rate, or remove it'
 }
 
-function heading(column: Column, span: number): Markup {
+function headingCell(column: Column, span: number): Markup {
   const { id, payout_type: type, locked, kind, colour } = column
   const name = headingOf(column)
-  const ask = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
+  const request = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
   const maker = type === 'Spiff' ? '' : type
   const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
     <span class="${locked && 'muted'}">${money(column.rate)}</span>
-    <span class="${ask ? 'gold' : ''}">${ask ? `asked ${money(ask.new_value)}` : maker}</span>`
+    <span class="${request ? 'gold' : ''}">${request ? `asked ${money(request.new_value)}` : maker}</span>`
   const title = headingTitle(column)
   return html`<th scope="col" class="col${maker && (maker === 'GM' ? ' gm' : ' maker')}"${span > 1 && html` colspan="${span}"`} data-column="${id}">${
     title === null
@@ -102,56 +102,56 @@ function heading(column: Column, span: number): Markup {
 }
 
 /** Whether the grid shows beside each count what it pays. */
-export const hasMoneyBeside = (group: Counted): boolean => group === 'technician'
+export const showsMoneyBesideCounts = (group: CountedGroup): boolean => group === 'technician'
 
 const groupNames = { advisor: 'advisors', technician: 'technicians' }
 
-export function gridOf(group: Counted, totals: Totals): Markup {
+export function gridOf(group: CountedGroup, totals: Totals): Markup {
   const [people, columns] = [spiff.PEOPLE[group], spiff.COLS[group]]
   if (!people.length)
     return html`<p class="muted">No ${groupNames[group]} on this account yet — add them on the People card above.</p>`
-  const [withMoney, split] = [hasMoneyBeside(group), isSplit(group)]
-  const names = columns.map(headingOf)
+  const [withMoney, hasBothWays] = [showsMoneyBesideCounts(group), hasCashAndCard(group)]
+  const headings = columns.map(headingOf)
   const cells = (person: Employee, i: number) => {
     const { counts, amounts, cash, total } = totals.rows[i]!
     return html`${columns.map(
       (column, j) =>
-        html`${box(countKey(person.id, column.id), `${names[j]} of ${person.name}`)}${
+        html`${inputCell(countKey(person.id, column.id), `${headings[j]} of ${person.name}`)}${
           withMoney && figureCell(earned(counts[j]!, amounts[j]!))
         }`,
-    )}${split && html`${figureCell(orDash(cash), 'Counted into their hand at the shelf')}${figureCell(orDash(total - cash), 'Goes onto their Wisely card through the bank file')}`}${figureCell(money(total))}`
+    )}${hasBothWays && html`${figureCell(moneyOrDash(cash), 'Counted into their hand at the shelf')}${figureCell(moneyOrDash(total - cash), 'Goes onto their Wisely card through the bank file')}`}${figureCell(money(total))}`
   }
-  const ends = split ? ['Cash', 'Card', 'Total'] : ['Total']
+  const totalHeadings = hasBothWays ? ['Cash', 'Card', 'Total'] : ['Total']
   const widths = [
     'var(--who)',
     columns.length && `repeat(${columns.length}, ${withMoney ? 'var(--count) var(--money)' : 'var(--col)'})`,
-    `repeat(${ends.length}, var(--sum))`,
+    `repeat(${totalHeadings.length}, var(--sum))`,
   ]
   return html`<table class="${withMoney && 'pairs'}" style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
     <thead>
-      <tr><th>Name</th>${columns.map(column => heading(column, withMoney ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
-      ${withMoney && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
+      <tr><th>Name</th>${columns.map(column => headingCell(column, withMoney ? 2 : 1))}${totalHeadings.map(end => html`<th class="n">${end}</th>`)}</tr>
+      ${withMoney && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${totalHeadings.map(() => html`<td></td>`)}</tr>`}
     </thead>
-    <tbody>${people.map((person, i) => rowOf(person, cells(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
-    <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => figureCell(text))}</tr></tfoot>
+    <tbody>${people.map((person, i) => personRow(person, cells(person, i), reportNote(person.id, totals.rows[i]!.total)))}</tbody>
+    <tfoot><tr><th scope="row">Counted</th>${footTexts(group, totals).map(text => figureCell(text))}</tr></tfoot>
   </table>`
 }
 
 /** The texts of the row below a grid: the sums of its columns, and behind them the totals. */
-export function footOf(group: Counted, { columns, cash, total }: Totals): string[] {
+export function footTexts(group: CountedGroup, { columns, cash, total }: Totals): string[] {
   const below = columns.flatMap(({ count, money: amount }) =>
-    hasMoneyBeside(group) ? [tidy(count), money(amount)] : [tidy(count)],
+    showsMoneyBesideCounts(group) ? [tidy(count), money(amount)] : [tidy(count)],
   )
-  return [...below, ...(isSplit(group) ? [money(cash), money(total - cash)] : []), money(total)]
+  return [...below, ...(hasCashAndCard(group) ? [money(cash), money(total - cash)] : []), money(total)]
 }
 
 export function partsGrid(): Markup {
   const given = allocated()
   const cells = ({ id, name }: Employee) =>
-    html`${box(shareKey(id, 'spiff'), `Spiff of ${name}`)}${box(shareKey(id, 'oem'), `OEM of ${name}`)}`
+    html`${inputCell(shareKey(id, 'spiff'), `Spiff of ${name}`)}${inputCell(shareKey(id, 'oem'), `OEM of ${name}`)}`
   return html`<table style="--columns: var(--who) repeat(2, var(--sum))" data-nosort>
     <thead><tr><th>Name</th><th class="n">Spiff</th><th class="n">OEM</th></tr></thead>
-    <tbody>${spiff.PEOPLE.parts.map(person => rowOf(person, cells(person)))}</tbody>
+    <tbody>${spiff.PEOPLE.parts.map(person => personRow(person, cells(person)))}</tbody>
     <tfoot><tr><th scope="row">Allocated</th>${figureCell(money(given.spiff))}${figureCell(money(given.oem))}</tr></tfoot>
   </table>`
 }
@@ -168,4 +168,5 @@ export function partsHint(): string {
   return words.join(' ') || 'Allocated in full.'
 }
 
-export const peopleIn = (group: Group): number => spiff.PEOPLE[group].length
+/** How many people of a group are on the grid. */
+export const peopleCount = (group: Group): number => spiff.PEOPLE[group].length

@@ -4,13 +4,13 @@ import { bandName } from './propose.ts'
 import { isCounted, oemOf, spiff, type Column } from './state.ts'
 
 /** The longest heading, in characters. The box to type one in takes no more. */
-const HEADING = 14
+const MAX_HEADING = 14
 
 /** The heading of a column that nobody has named. */
 function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
   const product = page.PRODUCTS.find(({ id }) => id === product_id)
   const service = spiff.SERVICE_LABEL.get(product_id ?? '') || product?.description || product?.part_no
-  if (product_id && service) return service.slice(0, HEADING)
+  if (product_id && service) return service.slice(0, MAX_HEADING)
   if (kind === 'token' && colour) return colour.slice(0, 3).toUpperCase()
   return bandName(rate, oemOf({ payout_type }) ?? 'Spiff')
 }
@@ -18,7 +18,7 @@ function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): 
 export const headingOf = (column: Column): string => column.label || derivedLabel(column)
 
 /** Sorts columns: cash tokens, then services, then the tokens that Ford and GM pay for, and last the services that they pay for. */
-export const inOrder = (columns: Column[]): Column[] =>
+export const sortColumns = (columns: Column[]): Column[] =>
   columns.toSorted(
     (a, b) =>
       Number(!!oemOf(a)) - Number(!!oemOf(b)) ||

@@ -6,14 +6,14 @@ import { $, assign } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
-import { busyWith } from './busy.ts'
-import { noteUnsaved, putBack, readDraft, restore, writeDraft } from './draft.ts'
-import { headingOf, inOrder } from './headings.ts'
+import { lockReportDuring } from './busy.ts'
+import { noteUnsaved, readDraft, restoreCounts, restoreDraft, writeDraft } from './draft.ts'
+import { headingOf, sortColumns } from './headings.ts'
 import { proposeColumns } from './propose.ts'
 import {
   allTexts,
+  bodyKind,
   COUNTED,
-  faceOf,
   forgetAccount,
   forgetReading,
   forgetReport,
@@ -25,12 +25,12 @@ import {
   type PotDocument,
   type Week,
 } from './state.ts'
-import { sharedPot, takeWeek } from './week.ts'
+import { fillBoxes, potFromShares } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
 /** Empties the card for another account. Its date box gets the week of counts that were typed on this device and never saved, if there are any. */
-function turnTo(account: string): void {
+function emptyCardFor(account: string): void {
   forgetAccount()
   spiff.FOR = account
   boxOf('spiffWeek').value = readDraft(account)?.week ?? ''
@@ -48,7 +48,7 @@ export const readRates = ({ id, distributor_id }: Store) =>
     .eq('distributor_id', distributor_id)
     .or(`account_id.is.null,account_id.eq.${id}`)
 
-export const readAsks = ({ id }: Store) =>
+export const readTokenRequests = ({ id }: Store) =>
   client
     .from('rn_token_changes')
     .select('id, colour, old_value, new_value, note, requested_by, requested_at')
@@ -71,7 +71,7 @@ const readGrid = (store: Store) =>
       client.from('rn_invoices').select('id').eq('account_id', store.id).not('spiff_paid_outside_at', 'is', null),
     ),
     // Requests for other token values. If they can't be read, the card keeps those that it knows.
-    readAsks(store),
+    readTokenRequests(store),
   ])
 type Grid = Awaited<ReturnType<typeof readGrid>>
 
@@ -95,17 +95,17 @@ async function read(store: Store) {
 const typedSince = (before: ReadonlyMap<string, string>): Map<string, string> =>
   new Map([...allTexts()].filter(([key, text]) => text !== before.get(key)))
 
-const errorIn = ([columns, rates, pot, documents, outside]: Grid) =>
+const gridError = ([columns, rates, pot, documents, outside]: Grid) =>
   [columns, rates, pot, documents, outside].find(({ error }) => error)?.error?.message ?? ''
 
-function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
+function setGridData([columns, rates, pot, documents, outside, asks]: Grid): void {
   spiff.COLUMNS = columns.data
   spiff.RATES = rates.data ?? []
   if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
   const { paid_spiff, paid_oem, owed, last_paid_on, people } = pot.data ?? {}
   spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owed ?? 0, last: last_paid_on ?? null }
   spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
-  const left = new Set(outside.data.map(document => document.id))
+  const leftOutIds = new Set(outside.data.map(document => document.id))
   spiff.POT_DOCS = documents.data
     .filter(isInPot)
     .map(({ document_no: no, doc_date: date, incentive_total, ...rest }) => ({
@@ -115,13 +115,13 @@ function takeGrid([columns, rates, pot, documents, outside, asks]: Grid): void {
       kind: rest.kind,
       status: rest.status,
       inc: Number(incentive_total),
-      outside: left.has(rest.id),
+      outside: leftOutIds.has(rest.id),
     }))
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 }
 
-const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
-  const FAILED = errorIn(grid) || RN_WEEK_END_ERROR || ''
+const readAndShow = newest(read, ({ week, grid, saves, typed }, { id }) => {
+  const FAILED = gridError(grid) || RN_WEEK_END_ERROR || ''
   const WEEK_FAILED = saves.error?.message ?? ''
   const isRead = !FAILED && !WEEK_FAILED
   // The boxes on screen are replaced now, so the device keeps their unsaved input as a draft. If another week was read, only what was typed meanwhile
@@ -130,52 +130,52 @@ const reading = newest(read, ({ week, grid, saves, typed }, { id }) => {
   forgetReading()
   refresh.outdate()
   assign(spiff, { FAILED, WEEK_FAILED, SHOWN_WEEK: week, TYPED: isRead ? typed : null })
-  takeGrid(grid)
-  if (!WEEK_FAILED) takeWeek(saves.data as unknown as Week)
-  compose(id)
+  setGridData(grid)
+  if (!WEEK_FAILED) fillBoxes(saves.data as unknown as Week)
+  showAccount(id)
   return isRead
 })
 
 /** Reads and shows what is saved for an account, in the week that the date box names. */
 export function load(store: Store): Promise<void> {
-  if (store.id !== spiff.FOR) turnTo(store.id)
-  return busyWith(reading(store))
+  if (store.id !== spiff.FOR) emptyCardFor(store.id)
+  return lockReportDuring(readAndShow(store))
 }
 
 /**
  * Whether the page has read the account's people, shelf and settings, and the catalogue: the grid is made from these. They may come after the card's
  * own reading.
  */
-const isKnown = (account: string) =>
+const isAccountDataRead = (account: string) =>
   page.EMPLOYEES.has(account) &&
   page.SHELVES.has(account) &&
   (page.READ.settings.has(account) || page.SETTINGS.has(account)) &&
   (page.PRODUCTS_READ || page.PRODUCTS.length > 0)
 
 /** Shows the card, made from its own reading and from what the page knows of the account. What was typed stays. */
-export function compose(account: string): void {
+export function showAccount(account: string): void {
   if (account !== spiff.FOR || !spiff.SHOWN_WEEK) return
-  if (!isKnown(account)) {
+  if (!isAccountDataRead(account)) {
     // The grid can't be drawn before the page knows the account's people and shelf, for instance. An error is shown at once.
     if (spiff.FAILED) void redraw('card')
     return
   }
   if (spiff.TYPED) openWeek(account, spiff.TYPED)
-  else layOut(account)
+  else layOutGrid(account)
   // Without a grid nothing can be saved, so nobody has to be asked before leaving.
-  if (faceOf() === 'build') spiff.DIRTY = false
-  $('spiffDrop').hidden = faceOf() !== 'grids'
+  if (bodyKind() === 'build') spiff.DIRTY = false
+  $('spiffDrop').hidden = bodyKind() !== 'grids'
   void redraw('card')
 }
 
 /** Lays out a week that was just read, with its unsaved input: the draft that this device holds, and what was `typed` while the week was read. */
 function openWeek(account: string, typed: ReadonlyMap<string, string>): void {
   spiff.TYPED = null
-  // Counts go into their boxes first. For their sake, `layOut` keeps columns whose part is gone, and retired people, on the grid.
-  putBack(typed)
-  layOut(account)
-  spiff.DMS_POT = sharedPot()
-  restore(typed)
+  // Counts go into their boxes first. For their sake, `layOutGrid` keeps columns whose part is gone, and retired people, on the grid.
+  restoreCounts(typed)
+  layOutGrid(account)
+  spiff.DMS_POT = potFromShares()
+  restoreDraft(typed)
   if (typed.size) noteUnsaved()
 }
 
@@ -184,16 +184,17 @@ const isUnsaved = ({ id }: Column) =>
   [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
 
 /** Decides which columns and people are on the grid. Without any column, it works out which columns a grid could have. */
-function layOut(account: string): void {
+function layOutGrid(account: string): void {
   const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
-  const labelled = shelf.filter(({ line, product }) => product && line.service_label)
-  spiff.SERVICE_LABEL = new Map(labelled.map(({ line, product }) => [product!.id, line.service_label!]))
-  const served = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
+  const withOwnName = shelf.filter(({ line, product }) => product && line.service_label)
+  spiff.SERVICE_LABEL = new Map(withOwnName.map(({ line, product }) => [product!.id, line.service_label!]))
+  const activeProducts = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
   // A column whose part is gone from the shelf stays until what is typed in it is saved.
-  const isOff = (column: Column) => !!column.product_id && !served.has(column.product_id) && !isUnsaved(column)
-  const shown = inOrder(spiff.COLUMNS.filter(column => !isOff(column)))
+  const isLeftOut = (column: Column) =>
+    !!column.product_id && !activeProducts.has(column.product_id) && !isUnsaved(column)
+  const shown = sortColumns(spiff.COLUMNS.filter(column => !isLeftOut(column)))
   for (const group of COUNTED) spiff.COLS[group] = shown.filter(({ staff_group }) => staff_group === group)
-  spiff.HIDDEN = spiff.COLUMNS.filter(isOff).map(headingOf)
+  spiff.HIDDEN = spiff.COLUMNS.filter(isLeftOut).map(headingOf)
   spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
   rosterPeople()
 }
@@ -205,12 +206,12 @@ export const refresh = newest(
   async (store: Store) => ({ before: spiff.COLUMNS, grid: await readGrid(store) }),
   ({ before, grid }, { id }) => {
     if (id !== spiff.FOR) return true
-    const isRead = !errorIn(grid)
+    const isRead = !gridError(grid)
     const { COLUMNS } = spiff
-    if (isRead) takeGrid(grid)
+    if (isRead) setGridData(grid)
     // Columns that were added or changed here meanwhile are newer than the answer.
     if (COLUMNS !== before) spiff.COLUMNS = COLUMNS
-    compose(id)
+    showAccount(id)
     return isRead
   },
 )
@@ -219,12 +220,12 @@ export const refresh = newest(
  * Ends a save: shows the week as it was saved (`saved`). Boxes that differ from `atSave`, their texts when the save began, were typed in since and
  * are still unsaved.
  */
-export function takeSaved(saved: Week, atSave: ReadonlyMap<string, string>): void {
+export function showSavedWeek(saved: Week, atSave: ReadonlyMap<string, string>): void {
   const typed = typedSince(atSave)
   forgetReport()
-  takeWeek(saved)
+  fillBoxes(saved)
   spiff.RESTORED = null
-  spiff.DMS_POT = sharedPot()
+  spiff.DMS_POT = potFromShares()
   for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   spiff.DIRTY = typed.size > 0
   writeDraft()

@@ -5,7 +5,7 @@ import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { spiff } from './state.ts'
 
-function clause(name: string, collected: number, paid: number): Markup | false {
+function potWords(name: string, collected: number, paid: number): Markup | false {
   if (!collected && !paid) return false
   const left = toCents(collected - paid)
   const state =
@@ -17,7 +17,7 @@ function clause(name: string, collected: number, paid: number): Markup | false {
   return html`${name} collected ${money(collected)} · paid ${money(paid)} ${state}`
 }
 
-function hiddenColumns(): Markup | false {
+function hiddenColumnsNote(): Markup | false {
   const { length: n } = spiff.HIDDEN
   // Advisors and technicians may have a column each for the same part.
   const parts = [...new Set(spiff.HIDDEN)]
@@ -28,12 +28,14 @@ function hiddenColumns(): Markup | false {
 }
 
 function potLine(): Markup {
-  const { spiff: ours, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
+  const { spiff: spiffMoney, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
-  const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)
+  const clauses = [potWords('Spiff', spiffMoney, paid.spiff), potWords('OEM', oem, paid.oem)].filter(
+    part => part !== false,
+  )
   const isOpen = !$('potDocList').hidden
   const documents = html`<button type="button" id="potDocs" class="link" data-act="documents" aria-expanded="${String(isOpen)}">${isOpen ? 'hide the documents' : 'which documents'}</button>`
-  const parts = clauses.length
+  const pieces = clauses.length
     ? [
         ...clauses.slice(0, -1),
         html`${clauses.at(-1)}${docs > 0 && ` — on ${counted(docs, 'document')} submitted or signed`}`,
@@ -43,7 +45,7 @@ function potLine(): Markup {
         paid.last && `last paid ${usDate(paid.last)}`,
       ]
     : ['Nothing billed or paid through this system yet.', outsideN > 0 && documents]
-  return html`${[...parts, hiddenColumns()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
+  return html`${[...pieces, hiddenColumnsNote()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
 }
 
 function documentTable(): Markup {
@@ -70,28 +72,31 @@ export function toggleDocuments(): void {
   $('potDocs').focus()
 }
 
-export async function setPotOutside(id: string, on: boolean): Promise<void> {
+/** Saves whether a document's incentives were paid before this system kept track of them, so that the pots leave them out. */
+export async function setPotOutside(id: string, isOutside: boolean): Promise<void> {
   const account = spiff.FOR
   const table = () => client.from('rn_invoices')
-  const readSame = () => {
+  const readIfDone = () => {
     const same = table().select('id').eq('id', id)
-    return on ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)
+    return isOutside ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)
   }
-  const spiff_paid_outside_at = on ? new Date().toISOString() : null
+  const spiff_paid_outside_at = isOutside ? new Date().toISOString() : null
   const why = refusal(
-    await confirmChange(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), readSame),
+    await confirmChange(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), readIfDone),
   )
   // Another account's documents show by now.
   if (spiff.FOR !== account) return
   const document = spiff.POT_DOCS.find(one => one.id === id)
-  if (document && why === null) document.outside = on
+  if (document && why === null) document.outside = isOutside
   drawPot()
   $('potDocList').querySelector<HTMLElement>(`[data-outside="${id}"]`)?.focus()
   if (why !== null) return tell('spiffMsg', why)
   const name = document?.no || 'That document'
   tell(
     'spiffMsg',
-    on ? `${name} is left out of the pot — its spiff was paid before Fieldhand.` : `${name} counts in the pot again.`,
+    isOutside
+      ? `${name} is left out of the pot — its spiff was paid before Fieldhand.`
+      : `${name} counts in the pot again.`,
     'ok',
   )
 }

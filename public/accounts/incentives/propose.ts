@@ -3,8 +3,9 @@
 import { money } from '../../session/index.ts'
 import type { Product, ShelfLine } from '../state.ts'
 import { oemBrand } from './makers.ts'
-import { COUNTED, rateRow, type Column, type Counted, type Rate } from './state.ts'
+import { COUNTED, rateRow, type Column, type CountedGroup, type Rate } from './state.ts'
 
+/** `service`: a column for each service; `band`: one for each amount. */
 export type Shape = 'service' | 'band'
 type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
 
@@ -15,19 +16,19 @@ interface Offer {
 }
 
 export interface Proposal {
-  offers: Record<Counted, Record<Shape, Offer[]>>
+  offers: Record<CountedGroup, Record<Shape, Offer[]>>
   tokens: Offer[]
   /** The car makers whose parts are on the shelf. The grid also gets the tokens that they pay for. */
   brands: string[]
 }
 
-export interface Shelved {
+export interface ShelfPart {
   line: Pick<ShelfLine, 'part_no' | 'active' | 'advisor_incentive' | 'tech_incentive'>
   product: Pick<Product, 'id' | 'part_no' | 'description' | 'oem'> | null
 }
 
 /** Every column names all fields. When rows are sent together, a field that one of them lacks would be saved as null, not as its default. */
-const newColumn = (staff_group: Counted, values: Partial<NewColumn>): NewColumn => ({
+const newColumn = (staff_group: CountedGroup, values: Partial<NewColumn>): NewColumn => ({
   staff_group,
   rate: 0,
   kind: 'incentive',
@@ -41,7 +42,7 @@ const newColumn = (staff_group: Counted, values: Partial<NewColumn>): NewColumn 
 
 export const bandName = (rate: number, type: string): string => `${money(rate)}${type === 'Spiff' ? '' : ` ${type}`}`
 
-function offersFor(group: Counted, shelf: Shelved[]): Record<Shape, Offer[]> {
+function offersFor(group: CountedGroup, shelf: ShelfPart[]): Record<Shape, Offer[]> {
   const services = new Map<string, Offer>()
   const bands = new Map<string, Offer>()
   for (const { line, product } of shelf) {
@@ -60,38 +61,38 @@ function offersFor(group: Counted, shelf: Shelved[]): Record<Shape, Offer[]> {
   return { service: [...services.values()], band: [...bands.values()] }
 }
 
-const tokens = [
+const TOKEN_COLUMNS = [
   { colour: 'black', label: 'BLK/PLT', brand: null },
   { colour: 'orange', label: 'ORG/GRN', brand: null },
   { colour: 'red', label: 'Ford tok', brand: 'Ford' },
   { colour: 'blue', label: 'GM tok', brand: 'GM' },
 ]
 
-export function proposeColumns(shelf: Shelved[], rates: Rate[]): Proposal {
+export function proposeColumns(shelf: ShelfPart[], rates: Rate[]): Proposal {
   const brands = [...new Set(shelf.map(({ product }) => oemBrand(product?.oem)))].filter(brand => brand !== 'Spiff')
-  const offered = tokens.flatMap(({ colour, label, brand }) => {
-    const worth = rateRow('token', colour, rates)
+  const tokenOffers = TOKEN_COLUMNS.flatMap(({ colour, label, brand }) => {
+    const tokenRate = rateRow('token', colour, rates)
     // A token without a value would get a column that pays nothing.
-    if (!worth || (brand && !brands.includes(brand))) return []
+    if (!tokenRate || (brand && !brands.includes(brand))) return []
     const column = newColumn('technician', {
-      rate: Number(worth.unit_value),
+      rate: Number(tokenRate.unit_value),
       kind: 'token',
       colour,
       label,
       locked: !brand,
-      payout_type: brand ?? worth.payout_type ?? 'Spiff',
+      payout_type: brand ?? tokenRate.payout_type ?? 'Spiff',
     })
     return [{ column, name: label }]
   })
   return {
     offers: { advisor: offersFor('advisor', shelf), technician: offersFor('technician', shelf) },
-    tokens: offered,
+    tokens: tokenOffers,
     brands,
   }
 }
 
 /** The columns to build, in their order: for each group by service or by amount, as was chosen. */
-export const columnsOf = ({ offers, tokens: tokenOffers }: Proposal, shapes: Record<Counted, Shape>) =>
+export const chosenColumns = ({ offers, tokens: tokenOffers }: Proposal, shapes: Record<CountedGroup, Shape>) =>
   COUNTED.flatMap(group =>
     [...(group === 'technician' ? tokenOffers : []), ...offers[group][shapes[group]]].map(({ column }, ord) => ({
       ...column,

@@ -9,13 +9,16 @@ import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
 import type { Review } from './report/review.ts'
 
-export type Counted = 'advisor' | 'technician'
+export type CountedGroup = 'advisor' | 'technician'
 /** Advisors and technicians are paid by count. The parts people share a pot in dollars. */
-export type Group = Counted | 'parts'
-export const COUNTED: Counted[] = ['advisor', 'technician']
+export type Group = CountedGroup | 'parts'
+/** The groups that are paid by count. */
+export const COUNTED: CountedGroup[] = ['advisor', 'technician']
 
+/** A column of an account's incentive grid. */
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
+/** One line of the payout list: what somebody is paid for one thing. */
 export type Line = Row<'rn_spiff_lines'>
 /** All that an account pays in one week. It is entered in one or more runs, each with its lines; the newest run comes first. */
 export interface Week {
@@ -24,6 +27,7 @@ export interface Week {
   /** The later week whose check-in sheet claims back cash that is still paid for this week. Set once the check-in sheet of this week is turned in. */
   claim_week: string | null
 }
+/** What a token of one color is worth. */
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
@@ -50,7 +54,7 @@ export interface Pot {
 }
 export const emptyPot = (): Pot => ({ spiff: 0, oem: 0, brand: null })
 
-/** One line of a dealer's commission report. */
+/** One line of a dealer's commission report. `brand`: the car maker that pays for it; null for the ordinary spiff. */
 export interface ReportLine {
   part_no: string
   name: string
@@ -59,51 +63,54 @@ export interface ReportLine {
   amount: number
   brand: string | null
 }
+/** One of the store's people whom the card pays. */
 export type Payee = Pick<Employee, 'id' | 'name'>
 /** Money that a report pays a person as a sum, not by count. */
 export interface ReportPay extends Pot {
   person: Payee
-  group: Counted
+  group: CountedGroup
 }
 /** The answer that is chosen in the list of a question about a report. It counts once the button beside the list is pressed. */
-interface Asked {
+interface Answerable {
   choice?: string
 }
-/** A payee of a commission report who was not found among the account's people. */
-export interface LoosePayee extends Pot, Asked {
+/** A payee of a commission report who was not found among the account's people. `code`: the payee's number in the dealer's system. */
+export interface LoosePayee extends Pot, Answerable {
   name: string
   code: string
-  group: Counted
+  group: CountedGroup
   lines: ReportLine[]
   /** The answer is for this report only: the next one asks again. */
   isOnce?: boolean
 }
 /** A line of a commission report for which the grid has no column. */
-export interface UnplacedLine extends ReportLine, Asked {
-  group: Counted
+export interface UnplacedLine extends ReportLine, Answerable {
+  group: CountedGroup
   person: Payee
   product_id: string | null
 }
 
 /** What a commission report has put on the card and nobody has saved yet. */
-const noReport = () => ({
+const emptyReport = () => ({
   /** The report that values on screen come from. */
   REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
   /** What the report pays each person as a sum, not by count. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   /** The pot of the parts people, which also holds what is typed into its two boxes. */
   DMS_POT: emptyPot(),
+  /** Payees whom the rep still has to match to a person; and lines for which the grid has no column. */
   DMS_LOOSE: [] as LoosePayee[],
   DMS_UNPLACED: [] as UnplacedLine[],
   /** What the report says that each person earned. */
   DMS_SAID: new Map<string, number>(),
+  /** The open form that shares out a payee's money among others, with each person's share. */
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
   /** The report that was dropped last and still has to be checked, or a message about it. */
   REVIEW: null as Review | Markup | null,
 })
 
 /** What belongs to the open account, and stays while that account is read again. */
-const noAccount = () => ({
+const emptyAccount = () => ({
   /** The sections that are open. */
   SECT_OPEN: new Set<Group>(),
   /** Requests for another token value that wait for approval, by the token's color. */
@@ -111,7 +118,7 @@ const noAccount = () => ({
 })
 
 /** What one reading of an account fills. The next reading begins with all of it empty. */
-const noReading = () => ({
+const emptyReading = () => ({
   /** Whether the card holds something that is not saved yet. */
   DIRTY: false,
   /** Why the account could not be read; why its week could not. Then nothing can be typed or saved. */
@@ -120,11 +127,12 @@ const noReading = () => ({
 
   /** The account's columns as they are stored; and those on the grid, in their order. */
   COLUMNS: [] as Column[],
-  COLS: { advisor: [], technician: [] } as Record<Counted, Column[]>,
+  COLS: { advisor: [], technician: [] } as Record<CountedGroup, Column[]>,
   /** Headings of the columns that the grid leaves out, because their part is no longer on the store's shelf. */
   HIDDEN: [] as string[],
   /** The columns to choose from while the account has no grid; else null. */
   SEED: null as Proposal | null,
+  /** The people who have a row on the grids. */
   PEOPLE: { advisor: [], technician: [], parts: [] } as Record<Group, Employee[]>,
   /** The distributor's token values, and the account's own. */
   RATES: [] as Rate[],
@@ -133,16 +141,18 @@ const noReading = () => ({
   /** The last week in which somebody was paid, by person. */
   LAST_PAID: new Map<string, string>(),
   POT_DOCS: [] as PotDocument[],
+  /** What was paid from each pot; what is entered and not yet paid (`owed`); and the day of the last payment. */
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 })
 
 /** What belongs to the week on screen. */
-const noWeek = () => ({
+const emptyWeek = () => ({
   /** The week whose counts are on screen. While another week is being read, the date box names that one already. */
   SHOWN_WEEK: null as string | null,
   /** The week's runs, newest first, and the lines of all of them. The payout list adds the runs up, but only the newest one can be edited. */
   RUNS: [] as Run[],
   LINES: [] as Line[],
+  /** See `Week.claim_week`. */
   CLAIM_WEEK: null as string | null,
   /** The text of every box by its key; and the texts as they are saved. A missing key means 0. */
   COUNTS: new Map<string, string>(),
@@ -162,22 +172,22 @@ const noWeek = () => ({
 export const spiff = {
   /** The account that the card shows. It is set as soon as the reading of that account begins. */
   FOR: null as string | null,
-  ...noAccount(),
-  ...noReading(),
-  ...noReport(),
-  ...noWeek(),
+  ...emptyAccount(),
+  ...emptyReading(),
+  ...emptyReport(),
+  ...emptyWeek(),
 }
 
 /** Empties what a report has put on the card. A report that the person still has to check stays in `REVIEW`. */
 export function forgetReport(): void {
   const { REVIEW } = spiff
-  assign(spiff, noReport(), REVIEW && 'report' in REVIEW && { REVIEW })
+  assign(spiff, emptyReport(), REVIEW && 'report' in REVIEW && { REVIEW })
 }
 export function forgetReading(): void {
   forgetReport()
-  assign(spiff, noReading(), noWeek())
+  assign(spiff, emptyReading(), emptyWeek())
 }
-export const forgetAccount = (): void => void assign(spiff, noAccount(), noReading(), noReport(), noWeek())
+export const forgetAccount = (): void => void assign(spiff, emptyAccount(), emptyReading(), emptyReport(), emptyWeek())
 
 /**
  * Redraws the card after `spiff` has changed. `card`: all of it; `grids`: when columns, people or the week have changed; `totals`: only the figures.
@@ -189,11 +199,11 @@ export const { changed: redraw, whenChanged: whenRedrawn } = changes<'card' | 'g
 export const REBATE = 'rebate'
 export const countKey = (person: string, column: string): string => `${person}|${column}`
 export const shareKey = (person: string, pot: 'spiff' | 'oem'): string => countKey(person, `part:${pot}`)
-const isAmount = (key: string) => key === REBATE || key.includes('|part:')
+const isDollarBox = (key: string) => key === REBATE || key.includes('|part:')
 
 /** The text of a box in `values`. */
 export const textAt = (key: string, values: ReadonlyMap<string, string> = spiff.COUNTS): string =>
-  values.get(key) ?? (isAmount(key) ? '0.00' : '0')
+  values.get(key) ?? (isDollarBox(key) ? '0.00' : '0')
 
 /** The number in a text; 0 without one. `$1,250` is 1250, `12,50` is 12.5, and `2 1/2` is 2.5. */
 export function figure(text: string): number {
@@ -205,6 +215,7 @@ export function figure(text: string): number {
   const number = part ? Number(whole) + Number(part) / Number(parts) : Number.parseFloat(plain.replace(',', '.'))
   return Number.isFinite(number) ? number : 0
 }
+/** The number in a box. */
 export const valueAt = (key: string): number => figure(textAt(key))
 
 /** The box that a saved line belongs to; null for one that no grid has a box for. */
@@ -215,7 +226,7 @@ export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by,
 }
 
 /** What the card shows below its head: an error, the one box for a rebate, the question how to build a grid, or the grids. */
-export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
+export function bodyKind(): 'failed' | 'rebate' | 'build' | 'grids' {
   if (spiff.FAILED || spiff.WEEK_FAILED) return 'failed'
   if (settingsOf(spiff.FOR ?? '')?.spiff_mode === 'rebate') return 'rebate'
   return spiff.SEED ? 'build' : 'grids'
@@ -224,7 +235,7 @@ export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
 /** The keys of all boxes that the card shows now. */
 export function boxKeys(): string[] {
   const { COLS, PEOPLE } = spiff
-  if (faceOf() !== 'grids') return faceOf() === 'rebate' ? [REBATE] : []
+  if (bodyKind() !== 'grids') return bodyKind() === 'rebate' ? [REBATE] : []
   return [
     ...COUNTED.flatMap(group => PEOPLE[group].flatMap(({ id }) => COLS[group].map(column => countKey(id, column.id)))),
     ...PEOPLE.parts.flatMap(({ id }) => [shareKey(id, 'spiff'), shareKey(id, 'oem')]),
@@ -234,7 +245,7 @@ export function boxKeys(): string[] {
 /** Whether the card shows a box with this key now. */
 export function hasBox(key: string): boolean {
   const [person, column = ''] = key.split('|')
-  if (faceOf() !== 'grids') return faceOf() === 'rebate' && key === REBATE
+  if (bodyKind() !== 'grids') return bodyKind() === 'rebate' && key === REBATE
   const isIn = (list: { id: string }[], id = '') => list.some(one => one.id === id)
   if (column.startsWith('part:')) return isIn(spiff.PEOPLE.parts, person)
   return COUNTED.some(group => isIn(spiff.COLS[group], column) && isIn(spiff.PEOPLE[group], person))
@@ -244,15 +255,15 @@ export function hasBox(key: string): boolean {
 export const allTexts = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
 /** The lines of the newest run, which is the one that is edited. */
-const editedLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
+const newestRunLines = () => spiff.LINES.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id)
 
 /** Whether the line is on a check-in sheet that was turned in, or in the bank's list of such a week. Then it no longer changes. */
-export const isClaimed = ({ claimed_on }: Line): boolean => !!claimed_on
+export const isTurnedIn = ({ claimed_on }: Line): boolean => !!claimed_on
 
 /** The lines of the edited run: those that a box shows, which a save replaces; and the others, which it keeps. */
 export function savedLines(): { shown: Line[]; kept: Line[] } {
   const keys = new Set(boxKeys())
-  const lines = editedLines()
+  const lines = newestRunLines()
   const isShown = (line: Line) => keys.has(keyOfLine(line) ?? '')
   return { shown: lines.filter(isShown), kept: lines.filter(line => !isShown(line)) }
 }
@@ -276,6 +287,7 @@ export function rosterPeople(): void {
 
 // How a column is paid
 
+/** Whether a column counts pieces with a value of their own (`RATES`), such as tokens. All others count services. */
 export const isCounted = ({ kind }: Pick<Column, 'kind'>): boolean => kind === 'token' || kind === 'cap'
 export const oemOf = ({ payout_type }: Pick<Column, 'payout_type'>): 'Ford' | 'GM' | null =>
   payout_type === 'Ford' || payout_type === 'GM' ? payout_type : null
@@ -299,10 +311,10 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 }
 
 /** Whether the week on screen is over. What it paid has been handed out by then, so it can't be paid in another way any more. */
-export const isPast = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
+export const isWeekOver = (): boolean => !!spiff.SHOWN_WEEK && spiff.SHOWN_WEEK < rnPayWeek()
 
 /** How a count is paid: by saved lines that stay as they are, and by a new line for the rest, as set today. */
-export interface Pay {
+export interface CountPayment {
   kept: Line[]
   more: { qty: number; rate: number; method: string } | null
 }
@@ -311,22 +323,23 @@ export interface Pay {
  * How each count of a group is paid. A count keeps its saved lines until somebody changes it. Lines that were turned in stay for good: a correction
  * is a line of its own, by the same `method`, cash or card. A changed count of a past week keeps its method, too, because the money was handed out.
  */
-export function paysOf(group: Counted): (person: string, column: Column) => Pay {
-  const now = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
-  const lines = grouped(editedLines(), line => keyOfLine(line) ?? '')
+export function paymentsOf(group: CountedGroup): (person: string, column: Column) => CountPayment {
+  const methodsNow = new Map(spiff.COLS[group].map(column => [column.id, colMethod(column, group)]))
+  const lines = grouped(newestRunLines(), line => keyOfLine(line) ?? '')
   return (person, { id, rate }) => {
     const key = countKey(person, id)
-    const there = lines.get(key) ?? []
+    const savedHere = lines.get(key) ?? []
     const isPaid = !spiff.ANEW && !spiff.RETYPED.has(key) && valueAt(key) === figure(textAt(key, spiff.BASE))
-    if (there.length && isPaid) return { kept: there, more: null }
-    const kept = there.filter(isClaimed)
+    if (savedHere.length && isPaid) return { kept: savedHere, more: null }
+    const kept = savedHere.filter(isTurnedIn)
     const [count, paid] = [sum(kept.map(line => line.qty)), sum(kept.map(line => line.paid))]
     const qty = sum([valueAt(key), -count])
-    const method = kept[0]?.method ?? ((isPast() && there[0]?.method) || now.get(id)!)
+    const method = kept[0]?.method ?? ((isWeekOver() && savedHere[0]?.method) || methodsNow.get(id)!)
     // If a count is now lower than what was turned in, the difference is taken back at the rate that was paid for it, not at today's rate.
     return { kept, more: qty ? { qty, rate: qty < 0 && count > 0 ? paid / count : rate, method } : null }
   }
 }
 
-export const colMethod = (column: Column, group: Counted): 'card' | 'cash' =>
+/** How counts in this column are paid, as the account is set today. */
+export const colMethod = (column: Column, group: CountedGroup): 'card' | 'cash' =>
   payOf(group) ?? (isCounted(column) && rateRow(column.kind, column.colour)?.method === 'cash' ? 'cash' : 'card')

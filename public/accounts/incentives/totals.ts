@@ -3,35 +3,36 @@ import { rnPot, sum, toCents } from '../../session/index.ts'
 import {
   countKey,
   isCounted,
-  paysOf,
+  paymentsOf,
   rateRow,
   shareKey,
   spiff,
   valueAt,
   type Column,
-  type Counted,
+  type CountedGroup,
   type Pot,
 } from './state.ts'
 
+/** Money for the spiff pot, and for the OEM pot. */
 export type Pots = Omit<Pot, 'brand'>
 
 /** `total` includes the cash. */
-interface Money {
+interface CashAndTotal {
   cash: number
   total: number
 }
-interface PersonTotal extends Money {
+interface PersonTotal extends CashAndTotal {
+  /** The person's count in each column, and what it pays. */
   counts: number[]
-  /** What each count pays. */
   amounts: number[]
 }
-export interface Totals extends Money {
+export interface Totals extends CashAndTotal {
   /** A row for each person, and the sums of each column, both in the order of the grid. */
   rows: PersonTotal[]
   columns: { count: number; money: number }[]
 }
 
-function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof paysOf>): PersonTotal {
+function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof paymentsOf>): PersonTotal {
   const row: PersonTotal = { counts: [], amounts: [], cash: 0, total: 0 }
   for (const column of columns) {
     const count = valueAt(countKey(id, column.id))
@@ -46,30 +47,30 @@ function personTotal(id: string, columns: Column[], payOf: ReturnType<typeof pay
   return row
 }
 
-/** How the counts of these totals are paid, as `paysOf` has worked it out. Kept for the next keystroke. */
-const payments = new WeakMap<Totals, ReturnType<typeof paysOf>>()
+/** How the counts of these totals are paid, as `paymentsOf` has worked it out. Kept for the next keystroke. */
+const paymentsByTotals = new WeakMap<Totals, ReturnType<typeof paymentsOf>>()
 
 /**
  * Adds up a grid. With `before`, only this person's counts have changed since, and the other rows are taken from there: a grid may have 1,200 counts.
  */
-export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
+export function totalsOf(group: CountedGroup, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
-  const payOf = (before && payments.get(before)) ?? paysOf(group)
+  const paymentOf = (before && paymentsByTotals.get(before)) ?? paymentsOf(group)
   const rows = spiff.PEOPLE[group].map(
-    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, payOf),
+    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, paymentOf),
   )
-  const below = columns.map(() => ({ count: 0, money: 0 }))
+  const columnSums = columns.map(() => ({ count: 0, money: 0 }))
   const all = { cash: 0, total: 0 }
   for (const row of rows) {
     all.total += row.total
     all.cash += row.cash
-    for (const [i, column] of below.entries()) {
+    for (const [i, column] of columnSums.entries()) {
       column.count += row.counts[i]!
       column.money += row.amounts[i]!
     }
   }
-  const totals = { ...all, rows, columns: below }
-  payments.set(totals, payOf)
+  const totals = { ...all, rows, columns: columnSums }
+  paymentsByTotals.set(totals, paymentOf)
   return totals
 }
 
@@ -83,7 +84,7 @@ const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
  * The sums for the spiff pot and the OEM pot beside a grid's title. What services and amounts pay is added. What tokens pay from the car maker's
  * money is subtracted from the OEM pot, and other tokens are left out.
  */
-export function potOf(group: Counted, { columns }: Totals): Pots {
+export function groupPots(group: CountedGroup, { columns }: Totals): Pots {
   const pots = { spiff: 0, oem: 0 }
   for (const [i, column] of spiff.COLS[group].entries()) {
     const { money } = columns[i]!

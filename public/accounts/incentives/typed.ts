@@ -6,22 +6,22 @@ import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
 import { discard, noteNewValues, noteUnsaved } from './draft.ts'
-import { filterSection, foldSection, METHODS } from './face.ts'
+import { foldSection, PAY_METHODS, searchSection } from './face.ts'
 import { load } from './load.ts'
-import { paintBox } from './paint.ts'
+import { paintAfterTyping } from './paint.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { saveCounts } from './save/save.ts'
-import { figure, heldCounts, isPast, payOf, redraw, spiff, type Counted, type Group } from './state.ts'
+import { figure, heldCounts, isWeekOver, payOf, redraw, spiff, type CountedGroup, type Group } from './state.ts'
 import { outdatedWords, typeIn } from './week.ts'
 
 function takeTyped({ target }: Event): void {
   const box = target as HTMLInputElement
   const { key, find: group } = box.dataset
-  if (group) return filterSection(group as Group, box.value)
+  if (group) return searchSection(group as Group, box.value)
   if (key) {
     typeIn(key, box.value)
     noteUnsaved()
-    return paintBox(key)
+    return paintAfterTyping(key)
   }
   if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
   else if (box.id === 'spPotOem') spiff.DMS_POT.oem = figure(box.value)
@@ -31,14 +31,14 @@ function takeTyped({ target }: Event): void {
 }
 
 /** Reads again how the account pays each group, after somebody has chosen another way and the save got no answer. */
-async function readPay(account_id: string): Promise<void> {
+async function rereadPayMethods(account_id: string): Promise<void> {
   const { data } = await client.from('rn_account_settings').select('*').eq('account_id', account_id).maybeSingle()
   if (data) page.SETTINGS.set(account_id, data)
   if (data && spiff.FOR === account_id) await redraw('grids')
 }
 
 /** Saves how the account pays a group from now on: by card or in cash. Without a value, some tokens are paid in cash and everything else by card. */
-async function setPay(group: Counted, value: string): Promise<void> {
+async function setPay(group: CountedGroup, value: string): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const method = value === 'card' || value === 'cash' ? value : null
@@ -55,15 +55,15 @@ async function setPay(group: Counted, value: string): Promise<void> {
     client,
     'rn_account_settings',
     [row],
-    (_, stands) => `It reads “${METHODS[(stands as keyof typeof METHODS) ?? '']}”`,
+    (_, stands) => `It reads “${PAY_METHODS[(stands as keyof typeof PAY_METHODS) ?? '']}”`,
     'Choose again to put yours in its place.',
   )
   const [written] = answer.data ?? []
-  const stands = written ?? (answer.others && { ...settings!, [column]: answer.others[0]!.stands ?? null })
-  if (stands) page.SETTINGS.set(account_id, stands)
+  const settingsNow = written ?? (answer.others && { ...settings!, [column]: answer.others[0]!.stands ?? null })
+  if (settingsNow) page.SETTINGS.set(account_id, settingsNow)
   if (spiff.FOR === account_id) await redraw('grids')
   const why = refusal(answer, 0)
-  if (!tellsOutcome(answer)) addEventListener('rn-data-again', () => void readPay(account_id), { once: true })
+  if (!tellsOutcome(answer)) addEventListener('rn-data-again', () => void rereadPayMethods(account_id), { once: true })
   if (why !== null) void rnSay('How this account is paid', tellsOutcome(answer) ? why : NO_ANSWER)
   else if (spiff.FOR === account_id) await askPayAnew()
 }
@@ -73,19 +73,20 @@ async function setPay(group: Counted, value: string): Promise<void> {
  * because tokens may have been handed out as cash already.
  */
 async function askPayAnew(): Promise<void> {
-  const saved = isPast() ? '' : outdatedWords()
+  const saved = isWeekOver() ? '' : outdatedWords()
   const answers = { ok: 'Pay all as set today', cancel: 'Leave them', isCostly: true }
   if (saved && (await rnConfirm(`Use the new setting for counts already saved, too?\n\n${saved}`, answers)))
     await payAnew()
 }
 
+/** Pays counts that were saved before by today's settings, too. */
 async function payAnew(): Promise<void> {
   spiff.ANEW = true
   await noteNewValues()
   await saveCounts()
 }
 
-async function throwAway(): Promise<void> {
+async function discardAndReload(): Promise<void> {
   const account = accountWith(spiff.FOR)
   discard()
   if (account) await load(account)
@@ -102,7 +103,7 @@ function onPress(event: MouseEvent): unknown {
     case 'build':
       return buildGrid()
     case 'dropDraft':
-      return throwAway()
+      return discardAndReload()
     case 'payAnew':
       return payAnew()
     case 'back':
@@ -131,11 +132,11 @@ export function wireTyped(): void {
     if (target !== listByKeys) return
     const { dataset, value } = listByKeys!
     listByKeys = null
-    if (value !== (payOf(dataset.pay as Counted) ?? '')) void setPay(dataset.pay as Counted, value)
+    if (value !== (payOf(dataset.pay as CountedGroup) ?? '')) void setPay(dataset.pay as CountedGroup, value)
   })
   card.addEventListener('change', ({ target }) => {
     const { dataset, value, checked } = target as HTMLInputElement
-    if (dataset.pay && target !== listByKeys) void setPay(dataset.pay as Counted, value)
+    if (dataset.pay && target !== listByKeys) void setPay(dataset.pay as CountedGroup, value)
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', takeTyped)

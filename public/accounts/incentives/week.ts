@@ -3,19 +3,19 @@ import { money, sum, tidy, toCents, usDay } from '../../session/index.ts'
 import { assign, counted, grouped, html, type Markup } from '../../theme/index.ts'
 import {
   colMethod,
-  isClaimed,
-  isPast,
+  isTurnedIn,
+  isWeekOver,
   keyOfLine,
   savedLines,
   spiff,
   type Column,
-  type Counted,
+  type CountedGroup,
   type Line,
   type Pot,
   type Week,
 } from './state.ts'
 
-const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
+const paidTotal = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
 /** The text for each box. All lines of a box are added up: payouts that were moved here from another week are lines of their own. */
 export function textsOf(lines: Line[]): Map<string, string> {
@@ -24,13 +24,13 @@ export function textsOf(lines: Line[]): Map<string, string> {
   const textOf = (some: Line[]) => {
     // The shares of parts people and a rebate are amounts, everything else is counted.
     const isAmount = some.some(({ staff_group }) => staff_group === 'parts' || !staff_group)
-    return isAmount ? toCents(total(some)).toFixed(2) : tidy(sum(some.map(({ qty }) => qty)))
+    return isAmount ? toCents(paidTotal(some)).toFixed(2) : tidy(sum(some.map(({ qty }) => qty)))
   }
   return new Map([...byKey].map(([key, some]) => [key, textOf(some)]))
 }
 
 /** Fills the boxes with what is saved. The newest run is the one that is edited. */
-export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
+export function fillBoxes({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
   const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
   assign(spiff, { RUNS: runs, LINES: lines, CLAIM_WEEK, SENT: [], BASE, COUNTS: new Map(BASE), ANEW: false })
   spiff.RETYPED.clear()
@@ -40,12 +40,12 @@ export function takeWeek({ runs, lines, claim_week: CLAIM_WEEK }: Week): void {
  * The pot of the parts people before a report adds to it: the money that they have been given already. If the pot began empty, an even split would
  * take that money away from them.
  */
-export function sharedPot(): Pot {
+export function potFromShares(): Pot {
   const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
   const isMakers = ({ funded_by }: Line) => funded_by === 'oem'
   return {
-    spiff: toCents(total(shares.filter(line => !isMakers(line)))),
-    oem: toCents(total(shares.filter(isMakers))),
+    spiff: toCents(paidTotal(shares.filter(line => !isMakers(line)))),
+    oem: toCents(paidTotal(shares.filter(isMakers))),
     brand: shares.find(isMakers)?.payout_type ?? null,
   }
 }
@@ -54,17 +54,17 @@ export function sharedPot(): Pot {
 function otherRunWords(): string {
   const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
   const people = grouped(others, ({ payee_name }) => payee_name)
-  return [...people].map(([name, some]) => `${name} ${money(total(some))}`).join(', ')
+  return [...people].map(([name, some]) => `${name} ${money(paidTotal(some))}`).join(', ')
 }
 
 function keptWords(): string {
   const { kept: lines } = savedLines()
   if (!lines.length) return ''
   const [is, it] = lines.length === 1 ? ['it is', 'it'] : ['they are', 'them']
-  return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
+  return `${counted(lines.length, 'line')} from an earlier save (${money(paidTotal(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
 }
 
-const worthNow = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
+const amountToday = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate)
 
 /**
  * Whether a saved count would be paid differently today: its rate has changed, or the way its group is paid. It keeps its money until somebody types
@@ -72,9 +72,9 @@ const worthNow = ({ qty }: Line, { rate }: Column) => toCents(Number(qty) * rate
  */
 const isOutdated = (line: Line, column: Column | undefined): column is Column =>
   !!column &&
-  !isClaimed(line) &&
-  (worthNow(line, column) !== Number(line.paid) ||
-    (!isPast() && !!line.method && line.method !== colMethod(column, column.staff_group as Counted)))
+  !isTurnedIn(line) &&
+  (amountToday(line, column) !== Number(line.paid) ||
+    (!isWeekOver() && !!line.method && line.method !== colMethod(column, column.staff_group as CountedGroup)))
 
 /** Puts a text into a box. A count that is typed again is paid by today's settings, even if it is the same. */
 export function typeIn(key: string, text: string): void {
@@ -88,7 +88,7 @@ export function outdatedWords(): string {
   const columns = new Map(spiff.COLUMNS.map(column => [column.id, column]))
   const old = savedLines().shown.flatMap(line => {
     const column = columns.get(line.column_id ?? '')
-    return isOutdated(line, column) ? { line, now: worthNow(line, column) } : []
+    return isOutdated(line, column) ? { line, now: amountToday(line, column) } : []
   })
   if (!old.length) return ''
   const [saved, today] = [sum(old.map(({ line }) => line.paid)), sum(old.map(one => one.now))]
@@ -102,7 +102,7 @@ function outdatedNote(): Markup | '' {
   return (
     words &&
     html`${words} Only what you type now is paid as set today.
-    ${!isPast() && html`<button type="button" class="btn quiet sm" data-act="payAnew">Pay all as set today</button>`}`
+    ${!isWeekOver() && html`<button type="button" class="btn quiet sm" data-act="payAnew">Pay all as set today</button>`}`
   )
 }
 

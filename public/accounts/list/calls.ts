@@ -3,19 +3,19 @@ import { batches, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { changed, noteMissing, page } from '../state.ts'
 
-const askLast = (accounts: string[]) =>
+const askLastCalls = (accounts: string[]) =>
   client.from('rn_last_visit').select('account_id, last_visit').in('account_id', accounts)
-const askOpen = (accounts: string[]) =>
+const askOpenVisits = (accounts: string[]) =>
   rnFetchAll(() => client.from('rn_visits').select('account_id').eq('status', 'open').in('account_id', accounts))
 
-async function ask() {
+async function askCalls() {
   const asked = batches(page.ACCTS.map(({ id }) => id))
-  const [last, open] = await Promise.all([Promise.all(asked.map(askLast)), Promise.all(asked.map(askOpen))])
+  const [last, open] = await Promise.all([Promise.all(asked.map(askLastCalls)), Promise.all(asked.map(askOpenVisits))])
   return { last, open }
 }
 
 /** Reads the last calls and the open visits. What could not be read stays as it was. */
-export const readCalls = newest(ask, ({ last, open }) => {
+export const readCalls = newest(askCalls, ({ last, open }) => {
   const isRead = ({ error }: { error: unknown }) => !error
   if (last.every(isRead)) {
     page.LASTCALL = new Map(last.flatMap(({ data }) => data!.map(row => [row.account_id, row.last_visit])))

@@ -9,7 +9,7 @@ import { readCalls } from './calls.ts'
 import { doneMessages } from './done.ts'
 import { fillFrequency } from './frequency.ts'
 import { rowOf } from './row.ts'
-import { inOrder, matching, needs, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
+import { hasNeed, inOrder, matching, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
 import { joined, requestClauses, summary } from './summary.ts'
 
 const { showRows, wireRows } = longList<Store>('accountList')
@@ -18,12 +18,13 @@ const { showRows, wireRows } = longList<Store>('accountList')
 let stores: Store[] = []
 let order: Order = { key: 'name', dir: 1 }
 let showsRetired = false
+/** Which of the buttons above the list is pressed: only such stores show. Null shows all. */
 let need: Need | null = null
 
 /** The message about the last estimate of call frequencies. */
 let FREQ_SAID = ''
 
-const draftKey = 'rn.draft.'
+const draftPrefix = 'rn.draft.'
 
 function makeStores(): Store[] {
   const known = {
@@ -34,8 +35,8 @@ function makeStores(): Store[] {
     drafts: new Set(
       device
         .keys()
-        .filter(key => key.startsWith(draftKey))
-        .map(key => key.slice(draftKey.length)),
+        .filter(key => key.startsWith(draftPrefix))
+        .map(key => key.slice(draftPrefix.length)),
     ),
   }
   const all = page.ACCTS.map(account => storeOf(account, settingsOf(account.id), known))
@@ -48,25 +49,27 @@ function renderList(): void {
   draw($('listCrumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Accounts`)
   $('listTitle').textContent = `Accounts — territory ${name}`
   drawSummary()
-  drawNeeds()
+  drawNeedButtons()
   drawRows()
 }
 
 const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || requested_by === page.ME?.id
 
 function drawSummary(): void {
-  const done = [...doneMessages(), FREQ_SAID].filter(Boolean).map(what => html`<span class="msg ok">${what}</span>`)
-  const stands = page.UNREAD ? `Could not read the accounts: ${page.UNREAD}` : summary(stores, showsRetired)
-  draw($('listSub'), joined([joined([...done, stands], ' '), ...requestClauses(page.REQS, mayClear)]))
+  const doneWords = [...doneMessages(), FREQ_SAID]
+    .filter(Boolean)
+    .map(what => html`<span class="msg ok">${what}</span>`)
+  const listWords = page.UNREAD ? `Could not read the accounts: ${page.UNREAD}` : summary(stores, showsRetired)
+  draw($('listSub'), joined([joined([...doneWords, listWords], ' '), ...requestClauses(page.REQS, mayClear)]))
 }
 
 const shownStores = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
 
 /** Buttons that show only the stores with an overdue call, or only those with a visit to resume. */
-function drawNeeds(): void {
+function drawNeedButtons(): void {
   const today = rnToday()
-  const count = (what: Need) => shownStores().filter(store => needs(store, what, today)).length
-  const [overdue, begun] = [count('overdue'), count('resume')]
+  const count = (what: Need) => shownStores().filter(store => hasNeed(store, what, today)).length
+  const [overdue, toResume] = [count('overdue'), count('resume')]
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
@@ -75,8 +78,8 @@ function drawNeeds(): void {
   draw(
     $('needs'),
     html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
-      begun > 0 && button('resume', `${begun} to resume`)
-    }${!overdue && !begun && isKnown && html`<span class="muted">No call is overdue.</span>`}${
+      toResume > 0 && button('resume', `${toResume} to resume`)
+    }${!overdue && !toResume && isKnown && html`<span class="muted">No call is overdue.</span>`}${
       missing && html`<span class="msg">Could not read ${withAnd([...page.MISSING])}.</span>`
     }`,
   )
@@ -84,7 +87,7 @@ function drawNeeds(): void {
 
 function drawRows(): void {
   const today = rnToday()
-  const found = matching(shownStores(), typedIn('filter')).filter(store => !need || needs(store, need, today))
+  const found = matching(shownStores(), typedIn('filter')).filter(store => !need || hasNeed(store, need, today))
   // Rows further down are drawn later, when the page may have another address. So each row looks up anew where its links lead back to.
   showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
@@ -117,7 +120,7 @@ async function removeRequest(request: string): Promise<void> {
   drawSummary()
 }
 
-async function estimate(button: HTMLButtonElement): Promise<void> {
+async function estimateFrequencies(button: HTMLButtonElement): Promise<void> {
   assign(button, { textContent: 'estimating…', disabled: true })
   const { set, thin, error } = await fillFrequency(
     stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id),
@@ -132,16 +135,16 @@ async function estimate(button: HTMLButtonElement): Promise<void> {
   drawSummary()
 }
 
-function press(button: HTMLButtonElement): void {
+function pressButton(button: HTMLButtonElement): void {
   const { dataset } = button
   if (dataset.clear) return void removeRequest(dataset.clear)
-  if (dataset.estimate !== undefined) return void estimate(button)
+  if (dataset.estimate !== undefined) return void estimateFrequencies(button)
   if (dataset.need) need = need === dataset.need ? null : (dataset.need as Need)
   if (dataset.retired !== undefined) {
     showsRetired = !showsRetired
     drawSummary()
   }
-  drawNeeds()
+  drawNeedButtons()
   drawRows()
 }
 
@@ -167,7 +170,7 @@ export function wireList(): void {
     const button = target.closest<HTMLButtonElement>('[data-need], [data-retired], [data-clear], [data-estimate]')
     const heading = target.closest<HTMLElement>('[data-by]')
     const row = target.closest<HTMLElement>('#accountList [data-id]')
-    if (button) press(button)
+    if (button) pressButton(button)
     if (heading) sortBy(heading.dataset.by as Column)
     if (row) pressRow(event, row)
   })

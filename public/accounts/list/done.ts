@@ -2,7 +2,7 @@
 import { rnParam, rnViewUrl } from '../../session/index.ts'
 import { changed, page, whenChanged } from '../state.ts'
 
-const words: Record<string, (name: string) => string> = {
+const actWords: Record<string, (name: string) => string> = {
   deleted: name => `Deleted ${name}.`,
   retired: name => `Retired ${name} — it is out of the pool and off the calendar. Its history is untouched.`,
   restored: name => `Restored ${name}.`,
@@ -12,11 +12,11 @@ const words: Record<string, (name: string) => string> = {
 let fromAddress: string | null = null
 
 function takeFromAddress(): string {
-  const act = Object.keys(words).find(rnParam)
+  const act = Object.keys(actWords).find(rnParam)
   if (!act) return ''
-  const said = words[act]!(rnParam(act)!)
+  const message = actWords[act]!(rnParam(act)!)
   history.replaceState(history.state, '', rnViewUrl({ t: page.TERR?.id }))
-  return said
+  return message
 }
 
 /** A message that shows until the list is read again. */

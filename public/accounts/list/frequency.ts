@@ -4,26 +4,32 @@ import { client } from '../../page/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { estimateFrequency } from './estimate.ts'
 
-interface Filled {
+interface FillResult {
+  /** The accounts that were given a frequency, with the number of calls that it was estimated from. */
   set: { id: string; weeks: number; calls: number }[]
+  /** The accounts with too few calls to tell. */
   thin: string[]
   error?: string
 }
 
-/** Estimates and saves the frequency of accounts that have none. `thin` in the answer: those with too few calls to tell. */
-export async function fillFrequency(accounts: string[]): Promise<Filled> {
-  const [set, thin]: [Filled['set'], string[]] = [[], []]
-  const failed = (error: { message: string } | null): Filled => ({ set: [], thin, error: error?.message ?? NO_SIGNAL })
-  const without = new Set<string>()
+/** Estimates and saves the frequency of accounts that have none. */
+export async function fillFrequency(accounts: string[]): Promise<FillResult> {
+  const [set, thin]: [FillResult['set'], string[]] = [[], []]
+  const failed = (error: { message: string } | null): FillResult => ({
+    set: [],
+    thin,
+    error: error?.message ?? NO_SIGNAL,
+  })
+  const lacksFrequency = new Set<string>()
   for (const some of batches(accounts)) {
     const settings = await client
       .from('rn_account_settings')
       .select('account_id, call_frequency_weeks')
       .in('account_id', some)
     if (!isLive(settings)) return failed(settings.error)
-    for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) without.add(row.account_id)
+    for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) lacksFrequency.add(row.account_id)
   }
-  const wanted = accounts.filter(id => without.has(id))
+  const wanted = accounts.filter(id => lacksFrequency.has(id))
   const dates = new Map<string, string[]>()
   for (const some of batches(wanted)) {
     const calls = await rnFetchAll(() =>
@@ -42,9 +48,9 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
     if (found) set.push({ id, ...found })
     else thin.push(id)
   }
-  const written = new Set<string>()
-  for (const [weeks, those] of grouped(set, one => one.weeks)) {
-    for (const some of batches(those.map(({ id }) => id))) {
+  const savedIds = new Set<string>()
+  for (const [weeks, sameWeeks] of grouped(set, one => one.weeks)) {
+    for (const some of batches(sameWeeks.map(({ id }) => id))) {
       // oxlint-disable-next-line fieldhand/one-way -- fills in blank frequencies only
       const { data, error } = await client
         .from('rn_account_settings')
@@ -53,8 +59,8 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
         .is('call_frequency_weeks', null)
         .select('account_id')
       if (error) return failed(error)
-      for (const row of data) written.add(row.account_id)
+      for (const row of data) savedIds.add(row.account_id)
     }
   }
-  return { set: set.filter(({ id }) => written.has(id)), thin }
+  return { set: set.filter(({ id }) => savedIds.has(id)), thin }
 }

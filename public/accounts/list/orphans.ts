@@ -15,7 +15,7 @@ function renderOrphans(): void {
   )
 }
 
-async function move(button: HTMLButtonElement): Promise<void> {
+async function moveIntoTerritory(button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = 'Moving…'
   // oxlint-disable-next-line fieldhand/one-way -- gives a territory to an account without one
@@ -38,6 +38,6 @@ export function wireOrphans(): void {
   whenChanged(['list'], renderOrphans)
   $('orphans').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('[data-move]')
-    if (button) void move(button)
+    if (button) void moveIntoTerritory(button)
   })
 }

@@ -20,16 +20,16 @@ export function calledCell(store: Store, today: string): Markup {
   return html`${called}${every && html` <small>${every}</small>`}`
 }
 
-/** The button Resume, if a visit was begun at the store. `way`: what follows the account in the address of the visit page. */
-export function resumeCell({ id, kind, resumes }: Store, way: string): Markup | false {
+/** The button Resume, if a visit was begun at the store. `linkQuery`: what follows the account in the address of the visit page. */
+export function resumeCell({ id, kind, resumes }: Store, linkQuery: string): Markup | false {
   const hint =
     resumes === 'draft'
       ? 'Counts typed on this device were never saved'
       : `A ${kind ? 'throw-away' : 'visit'} is saved and not finished on this account`
-  return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${way}" title="${hint}">Resume</a>`
+  return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${linkQuery}" title="${hint}">Resume</a>`
 }
 
-function ownPill(kind: string): Markup {
+function internalPill(kind: string): Markup {
   const label = rnInternalLabel(kind).toLowerCase()
   const hint = `The territory's own ${label} account — nothing sold to it is revenue`
   return html` <span class="pill" title="${hint}">${label}<span class="tail"> · not revenue</span></span>`
@@ -41,12 +41,12 @@ function listCell(list: string): Markup {
   return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : gold('not set')
 }
 
-export function rowOf(store: Store, today: string, way: string): Markup {
-  const { id, name, accountNo, kind, isInactive, list } = store
+export function rowOf(store: Store, today: string, linkQuery: string): Markup {
+  const { id, name, accountNo, kind, isInactive, priceList } = store
   return html`<tr class="click" data-id="${id}">
-    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && ownPill(kind)}</td>
+    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && internalPill(kind)}</td>
     <td class="no">${accountNo || (kind ? pill('internal') : gold('needed'))}</td>
-    <td class="list">${listCell(list)}</td>
+    <td class="list">${listCell(priceList)}</td>
     <td class="called">${calledCell(store, today)}</td>
-    <td class="resume">${resumeCell(store, way)}</td></tr>`
+    <td class="resume">${resumeCell(store, linkQuery)}</td></tr>`
 }

@@ -13,9 +13,11 @@ export interface Store {
   /** Whether anybody has set the account up; null where that could not be read. */
   isConfigured: boolean | null
   accountNo: string
-  list: string
+  /** The name of the store's price list. */
+  priceList: string
   /** Weeks between calls; 0 for none. */
   weeks: number
+  /** Whether the store is set up, but without a call frequency. */
   lacksWeeks: boolean
   /** The day of the last call. Null until it was read, empty for a store that was never called on. */
   lastCall: string | null
@@ -27,7 +29,9 @@ export interface Store {
 export interface Known {
   /** Whether settings were read at all. If so, a store without any was never set up. */
   areSettingsRead: boolean
+  /** The names of the price lists, by id. */
   lists: Map<string, string>
+  /** By account: the day of its last call, and how many of its visits are open. Null until it was read. */
   calls: Map<string, string> | null
   openVisits: Map<string, number> | null
   /** The stores for which this device holds a count that was never saved. */
@@ -36,7 +40,7 @@ export interface Known {
 
 export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
   const { areSettingsRead, lists, calls, openVisits, drafts } = known
-  const unread = row || areSettingsRead ? '' : '—'
+  const unreadDash = row || areSettingsRead ? '' : '—'
   const kind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
   return {
@@ -46,10 +50,10 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
     weeks,
     isRetired: !!archived_at,
     isInactive: row?.active === false,
-    isConfigured: unread ? null : rnConfigured(row),
-    accountNo: row?.account_no ?? unread,
+    isConfigured: unreadDash ? null : rnConfigured(row),
+    accountNo: row?.account_no ?? unreadDash,
     // A dash where the store has a price list, but no price lists could be read.
-    list: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unread),
+    priceList: lists.get(row?.price_list_id ?? '') ?? (row?.price_list_id && !lists.size ? '—' : unreadDash),
     lacksWeeks: !!row && !kind && !weeks,
     lastCall: calls && (calls.get(id) ?? ''),
     resumes: archived_at ? null : openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
@@ -60,6 +64,7 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
 export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): boolean =>
   !kind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
 
+/** The columns that the list can be sorted by: name, account number, price list, last call. */
 export type Column = 'name' | 'no' | 'list' | 'freq'
 export interface Order {
   key: Column
@@ -69,7 +74,7 @@ export interface Order {
 const valueOf: Record<Column, (store: Store) => string> = {
   name: ({ name }) => name,
   no: ({ accountNo }) => accountNo,
-  list: ({ list }) => list,
+  list: ({ priceList }) => priceList,
   freq: ({ lastCall }) => lastCall ?? '',
 }
 
@@ -92,7 +97,7 @@ export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
 
 /** What the buttons above the list look for: an overdue call, or a visit to resume. */
 export type Need = 'overdue' | 'resume'
-export const needs = (store: Store, need: Need, today: string): boolean =>
+export const hasNeed = (store: Store, need: Need, today: string): boolean =>
   need === 'overdue' ? isOverdue(store, today) : !!store.resumes
 
 /** Finds stores by a part of their name or account number. */

@@ -17,21 +17,21 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   const live = stores.filter(({ isRetired }) => !isRetired)
   const count = (is: (store: Store) => boolean) => live.filter(is).length
   const retired = stores.length - live.length
-  const toggle = showsRetired
+  const retiredButton = showsRetired
     ? linkButton('retired', 'back to the live accounts')
     : retired > 0 && linkButton('retired', `${retired} retired`)
-  if (!live.length) return joined(['No live accounts', toggle])
+  if (!live.length) return joined(['No live accounts', retiredButton])
 
-  const bare = count(({ isConfigured }) => isConfigured === false)
+  const notSetUp = count(({ isConfigured }) => isConfigured === false)
   const isRead = live.every(({ isConfigured }) => isConfigured !== null)
-  const unplanned = count(({ lacksWeeks }) => lacksWeeks)
+  const withoutFrequency = count(({ lacksWeeks }) => lacksWeeks)
   return joined([
     counted(live.length, 'account'),
-    isRead && `${live.length - bare} with account settings`,
-    bare > 0 && html`<span class="gold">${bare} still need a price list</span>`,
-    unplanned > 0 &&
-      html`${unplanned} with no call frequency — ${linkButton('estimate', 'estimate from their history')}`,
-    toggle,
+    isRead && `${live.length - notSetUp} with account settings`,
+    notSetUp > 0 && html`<span class="gold">${notSetUp} still need a price list</span>`,
+    withoutFrequency > 0 &&
+      html`${withoutFrequency} with no call frequency — ${linkButton('estimate', 'estimate from their history')}`,
+    retiredButton,
   ])
 }
 
@@ -42,13 +42,14 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
 export function requestClauses(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')
-  const asked = ({ name, requested_at }: AccountRequest) => `${name} (asked ${usDayAt(requested_at)})`
-  const refused = (request: AccountRequest) =>
+  const waitingWords = ({ name, requested_at }: AccountRequest) => `${name} (asked ${usDayAt(requested_at)})`
+  const declinedWords = (request: AccountRequest) =>
     html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
       mayClear(request) && html` ${linkButton('clear', 'clear', request.id)}`
     }`
   return [
-    waiting.length > 0 && html`<span class="gold">waiting for approval: ${joined(waiting.map(asked), ', ')}</span>`,
-    declined.length > 0 && html`declined: ${joined(declined.map(refused), ', ')}`,
+    waiting.length > 0 &&
+      html`<span class="gold">waiting for approval: ${joined(waiting.map(waitingWords), ', ')}</span>`,
+    declined.length > 0 && html`declined: ${joined(declined.map(declinedWords), ', ')}`,
   ]
 }

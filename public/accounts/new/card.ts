@@ -4,14 +4,14 @@ import { askDiscard, hasUnsavedInput, markClean, norm } from '../../session/inde
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
 import { liveContacts, seedContacts } from '../contacts/editor.ts'
-import { lacksTitle } from '../contacts/records.ts'
+import { whyUntitled } from '../contacts/records.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { setForm } from '../settings/form.ts'
 import { accountWith, isDistributor, page } from '../state.ts'
 import { crumb, isShowing, show } from '../views.ts'
-import { createWhole, requestAccount, type NewAccount } from './create.ts'
+import { createWithDetails, requestAccount, type NewAccount } from './create.ts'
 
 /** The account that the form makes. Its id stays until the view opens again, so that another press makes no second account. */
 let newAccount: NewAccount
@@ -19,7 +19,7 @@ let newAccount: NewAccount
 const view = () => $('v-new')
 const say = (words: string, tone?: 'busy') => tell('createMsg', words, tone)
 
-const notes = {
+const subtitles = {
   create: 'Only the name is required. Anything you leave blank stays blank — nothing is filled in for you.',
   ask:
     "Only the name is required. A new account needs the distributor's approval and an account number from MAS, so this goes to them " +
@@ -41,7 +41,7 @@ function openNew(): void {
   showWay(isImporting() ? 'import' : 'type')
   crumb('newCrumb', 'New')
   $('newTitle').textContent = `New account — territory ${page.TERR!.name}`
-  $('newSub').textContent = isDistributor() ? notes.create : notes.ask
+  $('newSub').textContent = isDistributor() ? subtitles.create : subtitles.ask
   $('create').textContent = isDistributor() ? 'Create account' : 'Send for approval'
   $<HTMLInputElement>('m_name').value = ''
   setForm('m_')
@@ -62,27 +62,27 @@ function whyTaken(name: string): string | null {
     : `"${other.name}" already exists in another territory. Have a distributor admin move it in Servatra, rather than making a second one.`
 }
 
-async function onPress(): Promise<void> {
+async function createOrRequest(): Promise<void> {
   const name = typedIn('m_name')
   const why = name ? whyTaken(name) : 'Give it a name.'
   if (why) {
     say(why)
     return $('m_name').focus()
   }
-  const lacks = lacksTitle(liveContacts('m_'))
-  if (lacks) return say(lacks)
+  const untitled = whyUntitled(liveContacts('m_'))
+  if (untitled) return say(untitled)
   // The form is locked: what is typed now would be missing in the account.
-  const box = document.activeElement
+  const boxInUse = document.activeElement
   view().inert = true
   say(isDistributor() ? 'Creating…' : 'Sending…', 'busy')
-  const failed = await (isDistributor() ? createWhole(newAccount, name) : requestAccount(newAccount.id, name))
-  if (failed === null) await finish(name)
+  const failed = await (isDistributor() ? createWithDetails(newAccount, name) : requestAccount(newAccount.id, name))
+  if (failed === null) await leaveCreated(name)
   else say(failed)
   view().inert = false
-  if (failed !== null && box instanceof HTMLElement) box.focus({ preventScroll: true })
+  if (failed !== null && boxInUse instanceof HTMLElement) boxInUse.focus({ preventScroll: true })
 }
 
-async function finish(name: string): Promise<void> {
+async function leaveCreated(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()
   if (isDistributor() && accountWith(newAccount.id)) return openAccount(newAccount.id)
@@ -95,7 +95,7 @@ async function finish(name: string): Promise<void> {
 }
 
 /** Leaves the form, after a question if anything is typed. A save that failed halfway may have made the account, so the list is read again. */
-function leave(): false | void {
+function leaveForm(): false | void {
   if (view().inert) return false
   if (hasUnsavedInput('typePane')) {
     void askDiscard().then(goes => {
@@ -112,7 +112,7 @@ function leave(): false | void {
 export function wireNew(): void {
   wireImport()
   $('newAccount').addEventListener('click', openNew)
-  $('create').addEventListener('click', () => void onPress())
+  $('create').addEventListener('click', () => void createOrRequest())
   $('newWays').addEventListener('click', ({ target }) => {
     const way = (target as HTMLElement).dataset.way
     if (way) showWay(way)
@@ -124,5 +124,5 @@ export function wireNew(): void {
   })
   guardUnsavedWork({ isDirty: () => hasUnsavedInput('typePane'), ask: askDiscard })
   // Back closes the form; if a question is open over it, that closes first.
-  rnBackLayer(() => isShowing('new') && !isCovered(), leave)
+  rnBackLayer(() => isShowing('new') && !isCovered(), leaveForm)
 }

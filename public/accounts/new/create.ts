@@ -5,7 +5,7 @@ import { norm } from '../../session/index.ts'
 import { liveContacts, saveContacts } from '../contacts/editor.ts'
 import type { Contact } from '../contacts/records.ts'
 import { askRequests } from '../load.ts'
-import { hasAnything, type Typed } from '../settings/fields.ts'
+import { hasAnything, type TypedSettings } from '../settings/fields.ts'
 import { readForm } from '../settings/form.ts'
 import { page } from '../state.ts'
 
@@ -13,23 +13,25 @@ import { page } from '../state.ts'
 export interface NewAccount {
   id: string
   name?: string
-  settings?: Typed
+  settings?: TypedSettings
   contacts?: Contact[]
 }
 
-const alreadyThere = '23505'
-const ours = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
+/** The database's code for a row whose id is there already. */
+const idExists = '23505'
+const distributorAndTerritory = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Creates an account. If an earlier press has created it already, it gets the name that is typed now. Returns why that failed, or null. */
 export async function createAccount(name: string, id: string = crypto.randomUUID()): Promise<string | null> {
-  const { error } = await client.from('accounts').insert({ id, name, ...ours() })
-  if (error?.code !== alreadyThere) return error && error.message
+  const { error } = await client.from('accounts').insert({ id, name, ...distributorAndTerritory() })
+  if (error?.code !== idExists) return error && error.message
   // The account exists: an earlier press was saved without an answer, perhaps under another name.
   // oxlint-disable-next-line fieldhand/one-way -- the account that this form has just made
   return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
 }
 
-export async function createWhole(begun: NewAccount, name: string): Promise<string | null> {
+/** Creates an account with the settings and contacts that are typed in the form. Returns why that failed, or null. */
+export async function createWithDetails(begun: NewAccount, name: string): Promise<string | null> {
   const { id } = begun
   if (begun.name !== name) {
     begun.name = inDoubt(begun.name, name)
@@ -41,7 +43,12 @@ export async function createWhole(begun: NewAccount, name: string): Promise<stri
   if (begun.settings || hasAnything(typed)) {
     const known = begun.settings ?? {}
     begun.settings = inDoubt(known, typed)
-    const row = { key: { account_id: id }, now: typed, known, rest: { distributor_id: ours().distributor_id } }
+    const row = {
+      key: { account_id: id },
+      now: typed,
+      known,
+      rest: { distributor_id: distributorAndTerritory().distributor_id },
+    }
     const why = refusal(await saveRows(client, 'rn_account_settings', [row as FormRow<'rn_account_settings'>]), 0)
     if (why !== null) return `Account created, but settings failed: ${why}`
     begun.settings = typed
@@ -59,8 +66,8 @@ export async function requestAccount(id: string, name: string): Promise<string |
   const reading = await askRequests()
   if (!isLive(reading)) return reading.error?.code ? `Could not send it: ${reading.error.message}` : noSignal
   const waiting = reading.data!.filter(({ status }) => status === 'requested')
-  const same = waiting.find(one => one.id !== id && norm(one.name) === norm(name))
-  if (same) return `"${same.name}" is already waiting for approval.`
+  const sameName = waiting.find(one => one.id !== id && norm(one.name) === norm(name))
+  if (sameName) return `"${sameName.name}" is already waiting for approval.`
 
   const table = () => client.from('rn_account_requests')
   // An earlier press was saved without an answer. Its request is replaced, because the form may have changed since.
@@ -68,12 +75,12 @@ export async function requestAccount(id: string, name: string): Promise<string |
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
   const { error, status } = await table().insert({
     id,
-    ...ours(),
+    ...distributorAndTerritory(),
     name,
     settings: readForm('m_'),
     contacts: asJson(liveContacts('m_')),
     requested_by: page.ME!.id!,
   })
-  if (!error || error.code === alreadyThere) return null
+  if (!error || error.code === idExists) return null
   return status === 0 ? noSignal : `Could not send it: ${error.message}`
 }

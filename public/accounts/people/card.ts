@@ -8,10 +8,10 @@ import { changed, isUnread, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
   COLUMNS,
-  countWords,
   EMP_ADDR,
   EMP_COLS,
   firstText,
+  groupCounts,
   isMissing,
   KINDS,
   listedAgain,
@@ -22,19 +22,19 @@ import {
   withoutAddress,
   type Column,
   type Person,
-  type Written,
+  type SavedPerson,
 } from './roster.ts'
 import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
 
 /** The groups of people whose address columns are shown. */
 const EMP_ADDR_OPEN = new Set<string>()
 
-const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', dob: 'date' }
+const inputTypes: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', dob: 'date' }
 
-function box(person: Person, column: Column): Markup {
+function columnCell(person: Person, column: Column): Markup {
   const label = EMP_COLS[column]
   const hint = { name: 'Name', email: 'email', phone: 'phone' }[column as string]
-  return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}"
+  return html`<td class="${column}" data-label="${label}"><input type="${inputTypes[column] ?? 'text'}" data-column="${column}"
     value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${isMissing(person, column) && html`class="wanted"`}></td>`
 }
 
@@ -46,27 +46,27 @@ function actsOf({ id, retired_at }: Person): Markup {
     <button type="button" class="btn quiet" data-act="remove" title="Remove" aria-label="Remove">×</button>`
 }
 
-const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}">
+const aliasRow = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}">
   <td colspan="${columns + 2}">on DMS reports as ${dms_aliases.map(
     (name, i) => html`<span class="pill">${name}</span>
     <button type="button" class="btn quiet sm" data-act="forget" data-place="${i}" aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`,
   )}</td></tr>`
 
-const line = (person: Person, columns: Column[]): Markup => html`
+const personRows = (person: Person, columns: Column[]): Markup => html`
   <tr data-id="${person.id}" ${
     person.retired_at &&
     html`class="retired"
     title="Retired ${usDayAt(person.retired_at)} -- off the incentive grid, payout history kept"`
   }>
-    ${columns.map(column => box(person, column))}
+    ${columns.map(column => columnCell(person, column))}
     <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(
       ({ kind, one }) => html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`,
     )}</select></td>
     <td class="acts">${actsOf(person)}</td>
   </tr>
-  ${person.dms_aliases.length > 0 && aliases(person, columns.length)}`
+  ${person.dms_aliases.length > 0 && aliasRow(person, columns.length)}`
 
-function group({ kind, label, one }: (typeof KINDS)[number]): Markup {
+function groupSection({ kind, label, one }: (typeof KINDS)[number]): Markup {
   const people = EMP.filter(person => person.kind === kind)
   const isOpen = EMP_ADDR_OPEN.has(kind)
   const columns = COLUMNS.filter(column => isOpen || !EMP_ADDR.includes(column))
@@ -83,25 +83,25 @@ function group({ kind, label, one }: (typeof KINDS)[number]): Markup {
       people.length
         ? html`<div class="scroll"><table data-nosort>
       <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><td></td></tr></thead>
-      <tbody>${people.map(person => line(person, columns))}</tbody></table></div>`
+      <tbody>${people.map(person => personRows(person, columns))}</tbody></table></div>`
         : html`<p class="muted">${isUnread('people', EMP) ? 'Not read.' : 'Nobody yet.'}</p>`
     }
     <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
   </section>`
 }
 
-const controlOf = (id: string | undefined, mark: string) =>
+const controlIn = (id: string | undefined, mark: string) =>
   $('empGroups').querySelector<HTMLElement>(`[data-id="${id}"] ${mark}`)
 
 export function renderEmployees(): void {
-  const { activeElement: at } = document
-  const id = at?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
-  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : countWords(EMP)
+  const { activeElement: focused } = document
+  const id = focused?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
+  $('empCount').textContent = isUnread('people', EMP) ? 'not read' : groupCounts(EMP)
   sayMissing()
   // While somebody types in a box, only the buttons are redrawn.
-  if (id && at?.matches('input')) for (const person of EMP) draw(controlOf(person.id, '.acts')!, actsOf(person))
-  else draw($('empGroups'), html`${KINDS.map(group)}`)
-  if (id && at?.matches('select')) controlOf(id, 'select')?.focus({ preventScroll: true })
+  if (id && focused?.matches('input')) for (const person of EMP) draw(controlIn(person.id, '.acts')!, actsOf(person))
+  else draw($('empGroups'), html`${KINDS.map(groupSection)}`)
+  if (id && focused?.matches('select')) controlIn(id, 'select')?.focus({ preventScroll: true })
   syncCounts()
   renderCountHints()
 }
@@ -114,14 +114,14 @@ function sayMissing(): void {
   )
 }
 
-function add(kind: string): void {
+function addPerson(kind: string): void {
   const person = newPerson(kind)
   setPeople([...EMP, person])
   renderEmployees()
-  controlOf(person.id, 'input')!.focus()
+  controlIn(person.id, 'input')!.focus()
 }
 
-function remove(person: Person): void {
+function removePerson(person: Person): void {
   const { id, kind } = person
   const drop = () => {
     setPeople(EMP.filter(person => person.id !== id))
@@ -132,18 +132,18 @@ function remove(person: Person): void {
   else drop()
 }
 
-const hasCounts = (id: string) => page.SPIFF?.forAccount() === page.CURRENT?.id && !!page.SPIFF?.held(id)
+const hasIncentiveCounts = (id: string) => page.SPIFF?.forAccount() === page.CURRENT?.id && !!page.SPIFF?.held(id)
 
 async function onAct(button: HTMLButtonElement): Promise<void> {
   const person = EMP.find(({ id }) => id === button.closest<HTMLElement>('[data-id]')?.dataset.id)
   const { kind = '' } = button.closest<HTMLElement>('[data-kind]')!.dataset
   switch (button.dataset.act) {
     case 'add':
-      return add(kind)
+      return addPerson(kind)
     case 'remove':
-      return remove(person!)
+      return removePerson(person!)
     case 'retire':
-      return askRetire(person!, hasCounts(person!.id))
+      return askRetire(person!, hasIncentiveCounts(person!.id))
     case 'address':
       if (!EMP_ADDR_OPEN.delete(kind)) EMP_ADDR_OPEN.add(kind)
       return renderEmployees()
@@ -174,7 +174,7 @@ function takeTyped({ target }: Event): void {
   renderCountHints()
 }
 
-export const peopleCard: RecordCard<Written[]> = {
+export const peopleCard: RecordCard<SavedPerson[]> = {
   at: 'empGroups',
   seed({ id, territory_id }) {
     const query = new URLSearchParams(territory_id ? { t: territory_id, a: id } : {})

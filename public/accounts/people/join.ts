@@ -3,7 +3,7 @@ import { noteSaved, savedState } from '../record/cards.ts'
 import { noteAccountSaved } from '../load.ts'
 import { changed, page, type Employee } from '../state.ts'
 import { peopleCard } from './card.ts'
-import { liveOf, personOf, type Written } from './roster.ts'
+import { peopleToSave, personOf, type SavedPerson } from './roster.ts'
 import { EMP, setPeople } from './rows.ts'
 
 export async function joinPeople(row: Employee): Promise<void> {
@@ -13,8 +13,8 @@ export async function joinPeople(row: Employee): Promise<void> {
   page.EMPLOYEES.set(row.account_id, [...people, row])
   if (page.CURRENT?.id !== row.account_id) return
   const person = personOf(row)
-  const was = savedState(peopleCard) as Written[] | undefined
+  const savedPeople = savedState(peopleCard) as SavedPerson[] | undefined
   setPeople([...EMP, person])
-  if (was) noteSaved(peopleCard, [...was, ...liveOf([person])])
+  if (savedPeople) noteSaved(peopleCard, [...savedPeople, ...peopleToSave([person])])
   await changed('people')
 }

@@ -10,12 +10,12 @@ import { correctPerson, savedRow } from './rows.ts'
 
 const table = () => client.from('rn_account_employees')
 
-export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind'>, held: boolean): void {
+export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind'>, hasCounts: boolean): void {
   confirmRemove(
     name,
     singular(kind),
     () => retirePerson(id, true),
-    held &&
+    hasCounts &&
       html`They have counts on this week's grid, so their row stays there,
     marked retired, until those counts are cleared and the week is saved.`,
     "comes off this account's incentive grid. Past payouts keep their name, and they can be brought back from here or from the People card.",
@@ -24,16 +24,17 @@ export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind
   )
 }
 
+/** Retires a person, or brings them back if `retire` is false. */
 export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const account = page.CURRENT?.id
   if (!account || !id) return
   const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
   const { retired_at } = change
-  const person = 'id, retired_at, name'
+  const columns = 'id, retired_at, name'
   // oxlint-disable-next-line fieldhand/one-way -- retires a person, or brings them back
-  const answer = await confirmChange(await table().update(change).eq('id', id).select(person), () => {
-    const same = table().select(person).eq('id', id)
-    return retired_at ? same.eq('retired_at', retired_at) : same.is('retired_at', null)
+  const answer = await confirmChange(await table().update(change).eq('id', id).select(columns), () => {
+    const rowAsSet = table().select(columns).eq('id', id)
+    return retired_at ? rowAsSet.eq('retired_at', retired_at) : rowAsSet.is('retired_at', null)
   })
   const title = `Could not ${retire ? 'retire this person' : 'bring this person back'}`
   if (answer.error) return rnSay(`${title}: ${answer.error.message}`)

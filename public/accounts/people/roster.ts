@@ -1,9 +1,10 @@
 // The people of a store, as plain records: who they are, what is missing of them, and what a workbook says of them.
 import { lostZeros, norm } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
-import type { Line } from '../record/lists.ts'
+import type { ListLine } from '../record/lists.ts'
 import type { Employee } from '../state.ts'
 
+/** The groups of people: their name in the database, the heading, and the word for one person. */
 export const KINDS = [
   { kind: 'advisor', label: 'Advisors', one: 'Advisor' },
   { kind: 'technician', label: 'Technicians', one: 'Technician' },
@@ -39,7 +40,7 @@ export type Person = Record<Column, string> & {
 }
 
 /** A person as saved. */
-export type Written = Line & Record<Column, string | null> & { name: string; kind: string }
+export type SavedPerson = ListLine & Record<Column, string | null> & { name: string; kind: string }
 
 export const newPerson = (kind: string): Person => ({
   ...(Object.fromEntries(COLUMNS.map(column => [column, ''])) as Record<Column, string>),
@@ -64,25 +65,25 @@ export const firstText = (person: Record<Column, string | null>): string =>
   COLUMNS.map(column => person[column]?.trim()).find(Boolean) ?? ''
 
 /** The people to save: every line that holds anything. The save refuses lines without a name. */
-export const liveOf = (people: Person[]): Written[] =>
+export const peopleToSave = (people: Person[]): SavedPerson[] =>
   people.filter(firstText).map(person => ({
     ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
     id: person.id,
     kind: person.kind,
   }))
 
-const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
+const getsPayouts = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
 /** Whether a payout needs this column, and it is blank. Email, phone and date of birth may stay blank, and a blank name stops the save anyway. */
 export const isMissing = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
 const countLacking = (people: Person[], columns: Column[]) =>
-  people.filter(person => isPaid(person) && columns.some(column => isMissing(person, column))).length
+  people.filter(person => getsPayouts(person) && columns.some(column => isMissing(person, column))).length
 
 export const withoutAddress = (people: Person[]): number => countLacking(people, EMP_ADDR)
 
-export function countWords(people: Person[]): string {
+export function groupCounts(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
   const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
   const groups = KINDS.map(({ kind, label, one }) => counted(inService(kind), one.toLowerCase(), label.toLowerCase()))
@@ -113,39 +114,39 @@ export interface CardPerson {
  * payouts refer to it, and are no longer retired. Everybody else stays as they are: people who were typed, moved or retired by hand, for instance.
  */
 export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
-  const kept = existing.filter(({ source }) => source !== 'spiff-tab')
-  const known = new Set(kept.map(({ name }) => norm(name)).filter(Boolean))
-  const earlier = existing.filter(({ source }) => source === 'spiff-tab')
+  const untouched = existing.filter(({ source }) => source !== 'spiff-tab')
+  const untouchedNames = new Set(untouched.map(({ name }) => norm(name)).filter(Boolean))
+  const fromEarlierCard = existing.filter(({ source }) => source === 'spiff-tab')
   const current = listed
-    .filter(({ name }) => !known.has(norm(name)))
+    .filter(({ name }) => !untouchedNames.has(norm(name)))
     .map((given): Person => {
-      const at = earlier.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
-      const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
+      const at = fromEarlierCard.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
+      const [before = newPerson(given.kind)] = at < 0 ? [] : fromEarlierCard.splice(at, 1)
       const { name, employee_id, account_number, address, city, state, postal_code } = given
       const values = { name, employee_id, account_number, address, city, state, postal_code }
       // A blank in the workbook replaces nothing, nor does a number that has only lost its leading zeros.
       const isGiven = ([column, value]: [string, string | null | undefined]) =>
         value && !lostZeros(value, before[column as Column])
-      const said = Object.fromEntries(Object.entries(values).filter(isGiven)) as Partial<Person>
-      return { ...before, ...said, source: 'spiff-tab', retired_at: null }
+      const givenValues = Object.fromEntries(Object.entries(values).filter(isGiven)) as Partial<Person>
+      return { ...before, ...givenValues, source: 'spiff-tab', retired_at: null }
     })
-  return [...kept, ...current]
+  return [...untouched, ...current]
 }
 
 /** A person on file, with what tells whether they are retired, and by whom. */
-type Stored = Pick<Person, 'id' | 'source' | 'retired_at'>
+type StoredPerson = Pick<Person, 'id' | 'source' | 'retired_at'>
 
 /**
  * People who were retired because an earlier workbook left them out, and whom another one lists again. Nobody who was retired by hand is among them.
  */
-export const listedAgain = (people: Person[], stored: Stored[]): Stored[] =>
+export const listedAgain = (people: Person[], stored: StoredPerson[]): StoredPerson[] =>
   stored.filter(
     row => row.retired_at && row.source === 'spiff-tab' && people.some(one => one.id === row.id && !one.retired_at),
   )
 
 const lastFour = (account: string) => `••••${account.slice(-4)}`
 
-interface Moved {
+interface AccountChange {
   id: string
   name: string
   was: string
@@ -153,7 +154,7 @@ interface Moved {
 }
 
 /** The people whose payout account a merge changes. */
-export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
+export const accountChanges = (before: Person[], after: Person[]): AccountChange[] =>
   after.flatMap(({ id, name, account_number: now }) => {
     const was = before.find(person => person.id === id)?.account_number ?? ''
     const isSame = was.replace(/\D/g, '') === now.replace(/\D/g, '')
@@ -161,11 +162,11 @@ export const payoutsMoved = (before: Person[], after: Person[]): Moved[] =>
   })
 
 /** "2 payout accounts: Amy Lee (••••2222 → ••••4449), …" */
-export const payoutWords = (moved: Moved[]): string =>
+export const accountChangeWords = (moved: AccountChange[]): string =>
   `${counted(moved.length, 'payout account')}: ${moved.map(({ name, was, now }) => `${name} (${lastFour(was)} → ${lastFour(now)})`).join(', ')}`
 
 /** Gives people their new payout accounts, or the old ones again. An account that somebody has typed since stays. */
-export const withPayouts = (people: Person[], moved: Moved[], which: 'was' | 'now'): Person[] =>
+export const withPayoutAccounts = (people: Person[], moved: AccountChange[], which: 'was' | 'now'): Person[] =>
   people.map(person => {
     const one = moved.find(({ id }) => id === person.id)
     const isTyped = !one || ![one.was, one.now].includes(person.account_number)

@@ -6,17 +6,17 @@ import { noteAccountSaved } from '../load.ts'
 import { alikeForAll, saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
 import {
+  accountChanges,
   listedAgain,
-  liveOf,
   mergeSpiff,
-  payoutsMoved,
   peopleGone,
+  peopleToSave,
   personOf,
   withLeavers,
-  withPayouts,
+  withPayoutAccounts,
   type CardPerson,
   type Person,
-  type Written,
+  type SavedPerson,
 } from './roster.ts'
 
 /** The people on the card, in the order in which they were read; new ones come last. */
@@ -26,7 +26,7 @@ export const setPeople = (people: Person[]): void => {
 }
 
 /** The people that a save would write: every line that holds anything, also of somebody retired. */
-export const liveEmployees = (): Written[] => liveOf(EMP)
+export const liveEmployees = (): SavedPerson[] => peopleToSave(EMP)
 
 const table = () => client.from('rn_account_employees')
 
@@ -40,7 +40,7 @@ async function setRetired(people: { id: string }[], retired_at: string | null): 
 }
 
 /** Retires those removed people who were ever paid. Their row stays, because it names the payout account that the money went to. */
-async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: string }> {
+async function retirePaid(gone: SavedPerson[]): Promise<{ paid: string[] } | { why: string }> {
   const ids = gone.map(({ id }) => id)
   const payouts = await forIds(ids, some =>
     rnFetchAll(() => table().select('id, retired_at, rn_spiff_lines(count)').in('id', some)),
@@ -59,20 +59,20 @@ async function retirePaid(gone: Written[]): Promise<{ paid: string[] } | { why: 
 /** Saves a store's people: `now` as they are to be, `was` as the page knows them on file. Returns why that failed, or null. */
 export async function saveEmployees(
   account: string,
-  now: Written[],
-  was: Written[],
+  now: SavedPerson[],
+  was: SavedPerson[],
   people = EMP,
   stored: Parameters<typeof listedAgain>[1] = page.EMPLOYEES.get(account) ?? [],
 ): Promise<string | null> {
   const why = await setRetired(listedAgain(people, stored), null)
   if (why !== null) return why
-  const kept = new Set(now.map(({ id }) => id))
-  const gone = was.filter(({ id }) => !kept.has(id))
-  const retired = await retirePaid(gone)
+  const keptIds = new Set(now.map(({ id }) => id))
+  const removedPeople = was.filter(({ id }) => !keptIds.has(id))
+  const retired = await retirePaid(removedPeople)
   if ('why' in retired) return retired.why
-  const stay = gone.filter(({ id }) => retired.paid.includes(id))
+  const keptRetired = removedPeople.filter(({ id }) => retired.paid.includes(id))
   const source = new Map(people.map(person => [person.id, person.source]))
-  const saved = await saveList('rn_account_employees', account, [...now, ...stay], was, ({ id }) => ({
+  const saved = await saveList('rn_account_employees', account, [...now, ...keptRetired], was, ({ id }) => ({
     source: source.get(id) ?? 'manual',
   }))
   if ('why' in saved) return saved.why
@@ -81,13 +81,14 @@ export async function saveEmployees(
 }
 
 export interface PeopleImport {
+  /** The names of people whom the workbook doesn't list. */
   gone: string[]
   /** People for whom the workbook has another payout account. */
-  moved: ReturnType<typeof payoutsMoved>
+  moved: ReturnType<typeof accountChanges>
 }
 
 /** Whether people are removed whom the spiff tab doesn't list; and whether its payout accounts replace those on file. */
-export interface Wanted {
+export interface ImportWishes {
   leavers: boolean
   payouts: boolean
 }
@@ -99,16 +100,16 @@ export interface Wanted {
 export async function importSpiffEmployees(
   account: string,
   listed: CardPerson[],
-  { leavers, payouts }: Wanted,
+  { leavers, payouts }: ImportWishes,
 ): Promise<PeopleImport | { why: string }> {
   const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return { why: stored.error?.message ?? NO_SIGNAL }
   const before = stored.data.map(personOf)
   const merged = mergeSpiff(before, listed)
-  const moved = payoutsMoved(before, merged)
-  const people = withPayouts(leavers ? merged : withLeavers(before, merged), moved, payouts ? 'now' : 'was')
+  const moved = accountChanges(before, merged)
+  const people = withPayoutAccounts(leavers ? merged : withLeavers(before, merged), moved, payouts ? 'now' : 'was')
   const now = alikeForAll(account, people, before, ({ kind, name }) => `${kind} ${name}`)
-  const why = await saveEmployees(account, liveOf(now), liveOf(before), now, before)
+  const why = await saveEmployees(account, peopleToSave(now), peopleToSave(before), now, before)
   return why === null ? { gone: peopleGone(before, merged), moved } : { why }
 }
 

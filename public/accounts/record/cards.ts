@@ -6,7 +6,7 @@ import { $, isCovered } from '../../theme/index.ts'
 import { page, type Account } from '../state.ts'
 
 /** What became of saving one card. */
-export interface Step {
+export interface SaveOutcome {
   /** Why the save stopped, as a whole sentence. It also says what of this card was saved already. */
   failed?: string
   /** How the message begins if the same press has saved earlier cards: "Saved" makes "Saved, but the shelf failed". */
@@ -42,7 +42,7 @@ export interface RecordCard<State = unknown> {
    * Saves what differs between the two states, and updates the page's copies. `was` marks fields that an earlier save has sent without an answer,
    * with `inDoubt`.
    */
-  save?(account: Account, now: State, was: State): Promise<Step | void>
+  save?(account: Account, now: State, was: State): Promise<SaveOutcome | void>
 }
 
 let cards: RecordCard[] = []
@@ -66,11 +66,11 @@ export const savedState = (card: RecordCard): unknown => savedStates.get(card)
 export const noteSaved = (card: RecordCard, state: unknown): void => void savedStates.set(card, state)
 
 /** Each state as text, kept because states are compared many times after each keystroke. */
-const texts = new WeakMap<object, string>()
+const stateTexts = new WeakMap<object, string>()
 function asText(state: unknown): string {
   if (typeof state !== 'object' || state === null) return String(state)
-  const text = texts.get(state) ?? JSON.stringify(state)
-  texts.set(state, text)
+  const text = stateTexts.get(state) ?? JSON.stringify(state)
+  stateTexts.set(state, text)
   return text
 }
 
@@ -78,7 +78,7 @@ export const isChanged = (card: RecordCard): boolean =>
   savedStates.has(card) && asText(savedStates.get(card)) !== asText(card.state?.())
 
 /** Saves one card. Until that has succeeded, any of its changes may be on file or not, so they count as doubtful. */
-export async function saveCard(card: RecordCard, account: Account): Promise<Step> {
+export async function saveCard(card: RecordCard, account: Account): Promise<SaveOutcome> {
   const [now, was] = [card.state?.(), savedState(card)]
   noteSaved(card, inDoubt(was, now))
   const step = (await card.save?.(account, now, was)) ?? {}
@@ -87,6 +87,7 @@ export async function saveCard(card: RecordCard, account: Account): Promise<Step
   return step
 }
 
+/** Whether any card of the record holds changes that its Save would write. */
 export const detailDirty = (): boolean => cards.some(isChanged)
 const sideEdits = () => (savedStates.size ? cards.flatMap(card => card.sideEdits ?? []) : [])
 export const hasSideEdits = (): boolean => sideEdits().some(typed => typed.isTyped())
@@ -119,13 +120,13 @@ export function refill(card: RecordCard, account: Account): void {
   if (!savedStates.has(card) || isChanged(card)) return
   if (!isInUse(card)) return fillCard(card, account)
   const host = $(card.at!)
-  const leave = ({ relatedTarget }: FocusEvent) => {
+  const onLeft = ({ relatedTarget }: FocusEvent) => {
     // A question about the card takes the focus, too, and gives it back.
     if (host.contains(relatedTarget as Node | null) || isCovered()) return
-    host.removeEventListener('focusout', leave)
+    host.removeEventListener('focusout', onLeft)
     afterPress(host, () => {
       if (page.CURRENT?.id === account.id) refill(card, page.CURRENT)
     })
   }
-  host.addEventListener('focusout', leave)
+  host.addEventListener('focusout', onLeft)
 }

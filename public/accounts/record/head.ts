@@ -23,16 +23,16 @@ export function drawHead(account: Account): void {
   $('retire').textContent = archived_at ? 'Restore account' : 'Retire account'
   document.body.classList.toggle('internal', isInternal(id))
 
-  const here = `a=${id}${rnReturnHere()}`
-  const throwAway = settings?.internal_kind === 'writeoff'
+  const linkQuery = `a=${id}${rnReturnHere()}`
+  const isThrowAway = settings?.internal_kind === 'writeoff'
   const start = linkOf('start')
   // The throw-away account has no shelf: its parts are typed in. On a retired account, no call can be opened.
-  start.hidden = !!archived_at || (!throwAway && !page.SHELVES.get(id)?.length)
-  start.textContent = start.dataset.base = throwAway ? 'Start a throw-away' : 'Start a visit'
+  start.hidden = !!archived_at || (!isThrowAway && !page.SHELVES.get(id)?.length)
+  start.textContent = start.dataset.base = isThrowAway ? 'Start a throw-away' : 'Start a visit'
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
   $('wants').textContent = stillNeeds(id).join(' ')
-  linkOf('toTracker').href = `dashboard.html?${here}`
-  linkOf('toRevenue').href = `history.html?${here}`
+  linkOf('toTracker').href = `dashboard.html?${linkQuery}`
+  linkOf('toRevenue').href = `history.html?${linkQuery}`
   // ROA is money received on account: only independent shops pay that way.
   const type = page.ATYPES.find(({ id: one }) => one === settings?.account_type_id)
   $('roa').hidden = !canWrite() || isInternal(id) || !/independent/i.test(type?.name ?? '')
@@ -52,15 +52,15 @@ function stillNeeds(id: string): string[] {
 /** Shows the store's phone number, contacts and address. */
 function drawContact({ id }: Account): void {
   const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
-  const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
-  const person = ({ role_label, name, email }: Contact) =>
+  const addressText = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
+  const contactHtml = ({ role_label, name, email }: Contact) =>
     html`<span><small>${role_label}</small> ${
       email ? html`<a href="mailto:${email}">${name || email}</a>` : name
     }</span>`
   draw(
     $('counter'),
     html`${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
-    ${(page.CONTACTS.get(id) ?? []).map(person)}
-    ${place && html`<span><small>Address</small> ${place}</span>`}`,
+    ${(page.CONTACTS.get(id) ?? []).map(contactHtml)}
+    ${addressText && html`<span><small>Address</small> ${addressText}</span>`}`,
   )
 }

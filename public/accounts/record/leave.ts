@@ -35,11 +35,11 @@ export async function askUnsaved(what: string, save: () => Promise<boolean>, dis
   return mayLeave
 }
 
-const nameOf = () => page.CURRENT?.name ?? 'this account'
+const accountName = () => page.CURRENT?.name ?? 'this account'
 
 function whatIsUnsaved(): string {
-  if (!spiffDirty()) return nameOf()
-  return detailDirty() ? `${nameOf()} and its incentive counts` : `the incentive counts for ${nameOf()}`
+  if (!spiffDirty()) return accountName()
+  return detailDirty() ? `${accountName()} and its incentive counts` : `the incentive counts for ${accountName()}`
 }
 
 const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffDirty() || (await page.SPIFF!.save()))
@@ -76,7 +76,7 @@ async function leaveToList(): Promise<void> {
 const accountIn = (address: string | null) => new URL(address ?? '', location.href).searchParams.get('a')
 
 /** Puts the record's address back after a Back: the record still shows while the person is asked, and the next Back has to ask again. */
-async function comeBack(): Promise<void> {
+async function restoreAddress(): Promise<void> {
   const { navigation } = window
   const at = navigation?.currentEntry?.index ?? 0
   const [nearest] = (navigation?.entries() ?? [])
@@ -95,10 +95,10 @@ async function comeBack(): Promise<void> {
  * Goes on to where Back or Forward was leading. Opening the question may have removed that entry from the history; then its address is added again.
  */
 async function leadOn(entry: string | undefined, address: string): Promise<void> {
-  const way = entry && window.navigation.traverseTo(entry).finished
+  const traversal = entry && window.navigation.traverseTo(entry).finished
   if (
-    way &&
-    (await way.then(
+    traversal &&
+    (await traversal.then(
       () => true,
       () => false,
     ))
@@ -113,7 +113,7 @@ async function followAddress(): Promise<void> {
   if (isShowing('detail') && a === page.CURRENT?.id) return
   if (isShowing('detail') && isDirty()) {
     const [entry, address] = [window.navigation?.currentEntry?.key, location.href]
-    await comeBack()
+    await restoreAddress()
     if (await leaveDetail()) await leadOn(entry, address)
     return
   }
@@ -131,7 +131,7 @@ async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
     return (
       !spiffDirty() ||
       askUnsaved(
-        `the incentive counts for ${nameOf()}`,
+        `the incentive counts for ${accountName()}`,
         () => page.SPIFF!.save(),
         () => {
           page.SPIFF!.discard()
@@ -140,7 +140,7 @@ async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
       )
     )
   }
-  return !detailDirty() || askUnsaved(nameOf(), saveDetail, discardDetail)
+  return !detailDirty() || askUnsaved(accountName(), saveDetail, discardDetail)
 }
 
 export function wireLeave(): void {

@@ -18,11 +18,11 @@ import { page } from '../state.ts'
 type List = 'rn_account_contacts' | 'rn_account_employees'
 
 /** A row as a card shows it. Its id is made there, so that sending it twice makes only one row. */
-export interface Line {
+export interface ListLine {
   id: string
 }
 
-const labels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
+const columnLabels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind: 'Group' }
 
 /**
  * Writes what differs between `now` and `known`, and deletes the rows that are only in `known`. Returns the list as it is stored afterwards, with
@@ -31,9 +31,9 @@ const labels: Record<string, string> = { ...EMP_COLS, role_label: 'Title', kind:
 export async function saveList<L extends List>(
   list: L,
   account_id: string,
-  now: Line[],
-  known: Line[],
-  along: (line: Line) => Partial<Row<L>> = () => ({}),
+  now: ListLine[],
+  known: ListLine[],
+  along: (line: ListLine) => Partial<Row<L>> = () => ({}),
 ): Promise<{ rows: Row<L>[] } | { why: string }> {
   // To the compiler people are contacts, too: the two tables share the columns that are used here.
   const one = list as 'rn_account_contacts'
@@ -43,29 +43,29 @@ export async function saveList<L extends List>(
   const stored = new Map(reading.data.map(row => [row.id, row]))
 
   const { distributor_id } = page.ME!
-  let last = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
+  let lastSort = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
   const rows = now.map(({ id, ...line }) => ({
     key: { id },
     now: line,
     known: known.find(one => one.id === id),
     along: along({ id, ...line }),
-    rest: { account_id, distributor_id, sort: stored.get(id)?.sort ?? ++last },
+    rest: { account_id, distributor_id, sort: stored.get(id)?.sort ?? ++lastSort },
   }))
-  const gone = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
-  const all = [...rows, ...gone.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
+  const removedRows = known.filter(({ id }) => stored.has(id) && !now.some(line => line.id === id))
+  const all = [...rows, ...removedRows.map(({ id, ...line }) => ({ key: { id }, now: null, known: line }))]
   // The person's name for a message, as it is on file: on the card it may have been typed over.
   const nameOf = (id: unknown) => {
     const line = stored.get(id as string) ?? [...known, ...now].find(one => one.id === id)
     return (possibleValues((line as Partial<Row<L>> | undefined)?.name)[0] as string | null | undefined) ?? 'somebody'
   }
   const written = await saveRows(client, one, all as FormRow<typeof one>[], (field, stands, { id }) =>
-    sayValueNow(labels[field] ?? field, stands, nameOf(id)),
+    sayValueNow(columnLabels[field] ?? field, stands, nameOf(id)),
   )
   const why = refusal(written, 0)
   if (why !== null) return { why }
   for (const row of written.data!) stored.set(row.id, row)
 
-  for (const { id } of gone) stored.delete(id)
+  for (const { id } of removedRows) stored.delete(id)
   return { rows: [...stored.values()] as unknown as Row<L>[] }
 }
 
@@ -73,10 +73,10 @@ export async function saveList<L extends List>(
  * Gives the lines that a workbook adds an id made from the account and the line's name, so that two people who import it at once add nothing twice.
  * If a line on file has that id already, it was renamed since and is somebody else: then the new line keeps the id that it came with.
  */
-export function alikeForAll<L extends Line>(
+export function alikeForAll<L extends ListLine>(
   account: string,
   lines: L[],
-  stored: Line[],
+  stored: ListLine[],
   nameOf: (line: L) => string,
 ): L[] {
   const taken = new Set(stored.map(({ id }) => id))

@@ -28,12 +28,12 @@ let lastOpened = 0
 export async function openAccount(id: string, fromHistory = false): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  const thisOpened = ++lastOpened
-  const isMine = () => thisOpened === lastOpened && page.CURRENT?.id === id
+  const ownNumber = ++lastOpened
+  const isLatest = () => ownNumber === lastOpened && page.CURRENT?.id === id
   page.CURRENT = account
   if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   dropSnapshot()
-  const before = showing() ? 'list' : 'nothing'
+  const shownBefore = showing() ? 'list' : 'nothing'
   // The record shown before takes no more input: what is typed there now would belong to neither record.
   $('v-detail').inert = true
   rnLoading(true)
@@ -41,11 +41,11 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   // Reads what the page still lacks of this account: the reading of all accounts (`readAllDetails`) may not have come to it yet, or got no answer.
   const [missing] = await Promise.all([
     readMissing(id),
-    Promise.race([reads, new Promise(done => setTimeout(done, maxWait[before]))]),
+    Promise.race([reads, new Promise(done => setTimeout(done, maxWait[shownBefore]))]),
   ])
   rnLoading(false)
-  if (before === 'list') await rnBarDone()
-  if (!isMine()) return
+  if (shownBefore === 'list') await rnBarDone()
+  if (!isLatest()) return
   drawHead(page.CURRENT)
   seed(page.CURRENT)
   tell('endMsg', '')
@@ -60,7 +60,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   const card = anchors[location.hash]
   if (card)
     void reads.then(() => {
-      if (isMine()) showCard($(card))
+      if (isLatest()) showCard($(card))
     })
 }
 

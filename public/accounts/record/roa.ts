@@ -19,11 +19,11 @@ async function takePayment(): Promise<void> {
     from: 'today',
   })
   if (!paid || page.CURRENT?.id !== id) return
-  const how = [PAY_WAYS[paid.how].word, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  const payWords = [PAY_WAYS[paid.how].word, paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
   sayOfSave(
     `ROA $${paid.amount.toFixed(2)} recorded`,
     'ok',
-    `${how} — on the check-in sheet for the week ending ${paid.week}`,
+    `${payWords} — on the check-in sheet for the week ending ${paid.week}`,
   )
   setTimeout(() => {
     if (shownMessage().startsWith('ROA ')) sayOfSave('')

@@ -18,14 +18,14 @@ import {
 import { drawHead } from './head.ts'
 
 /** Finds elements of the page's own markup, and keeps them: searching again after each key would go through every cell of the shelf. */
-function onCards<E extends HTMLElement>(selector: string): () => E[] {
+function inRecord<E extends HTMLElement>(selector: string): () => E[] {
   let found: E[] | undefined
   return () => (found ??= [...$('v-detail').querySelectorAll<E>(selector)])
 }
-const buttons = onCards<HTMLButtonElement>('.saveDetail')
-const messageLines = onCards('.saveMsg')
+const saveButtons = inRecord<HTMLButtonElement>('.saveDetail')
+const messageLines = inRecord('.saveMsg')
 
-const unsaved = 'Unsaved changes'
+const UNSAVED = 'Unsaved changes'
 
 /** Shows a message on the settings, shelf and people cards alike: their three buttons save the same record. */
 export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
@@ -45,16 +45,16 @@ export const savingDone = async (): Promise<unknown> => saving
 export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.forAccount() === page.CURRENT?.id
 export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty() || hasSideEdits()
 
-const isWaiting = () => allCards().some(card => card.waits?.())
+const hasWaitingCard = () => allCards().some(card => card.waits?.())
 
 /** Shows each Save button only while there is something to save. One that the keyboard has reached stays, or the focus would be lost with it. */
 export function rnPaintSaves(): void {
   // During a save the buttons stay: a hidden one could not get the focus back afterwards.
-  const isNeeded = !!saving || detailDirty() || isWaiting()
-  for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
+  const isNeeded = !!saving || detailDirty() || hasWaitingCard()
+  for (const button of saveButtons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
   $('v-detail').classList.toggle(
     'unsaved',
-    buttons().some(({ hidden }) => !hidden),
+    saveButtons().some(({ hidden }) => !hidden),
   )
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
@@ -64,11 +64,12 @@ export function rnPaintSaves(): void {
 let refusedStates = ''
 const allStates = () => JSON.stringify(allCards().map(card => card.state?.()))
 
+/** Shows whether the record has unsaved changes: in the message beside its Save buttons, and by the buttons themselves. It saves nothing. */
 export function saveState(): void {
   if (!isRecordOpen() || !isShowing('detail')) return
   const isUnsaved = detailDirty()
-  if (isUnsaved && !saving && !(refusedStates && refusedStates === allStates())) sayOfSave(unsaved, 'gold')
-  else if (shownMessage() === unsaved || (refusedStates && !isUnsaved)) sayOfSave('')
+  if (isUnsaved && !saving && !(refusedStates && refusedStates === allStates())) sayOfSave(UNSAVED, 'gold')
+  else if (shownMessage() === UNSAVED || (refusedStates && !isUnsaved)) sayOfSave('')
   if (!isUnsaved) refusedStates = ''
   rnPaintSaves()
 }
@@ -83,13 +84,13 @@ export const saveDetail = (): Promise<boolean> =>
 async function saveNow(): Promise<boolean> {
   const account = page.CURRENT
   if (!account) return false
-  if (!detailDirty() && !isWaiting()) {
+  if (!detailDirty() && !hasWaitingCard()) {
     sayOfSave('Nothing has changed — it is all saved.', 'ok')
     return true
   }
   sayOfSave('Saving…', 'busy')
   const notes: string[] = []
-  const failed = await withControlsOff(buttons(), () =>
+  const failed = await withControlsOff(saveButtons(), () =>
     saveCards(account, notes).catch(
       (error: unknown) =>
         `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
@@ -100,16 +101,16 @@ async function saveNow(): Promise<boolean> {
   if (failed) for (const read of Object.values(page.READ)) read.delete(account.id)
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
-  if (!failed) void showOthers(account)
+  if (!failed) void showOthersChanges(account)
   // "Saved." shows for a moment before "Unsaved changes", where somebody has typed during the save.
   if (!failed && detailDirty()) setTimeout(saveState, 1500)
   return !failed
 }
 
 /** After a save, shows what others have changed meanwhile: "Saved." is said of the whole record, so all of it should be up to date. */
-async function showOthers(account: Account): Promise<void> {
-  const isNew = await Promise.all([readAgain(account.id), ...allCards().map(card => card.readAgain?.(account))])
-  if (!isNew.includes(true) || page.CURRENT?.id !== account.id || saving) return
+async function showOthersChanges(account: Account): Promise<void> {
+  const haveChanged = await Promise.all([readAgain(account.id), ...allCards().map(card => card.readAgain?.(account))])
+  if (!haveChanged.includes(true) || page.CURRENT?.id !== account.id || saving) return
   drawHead(page.CURRENT)
   for (const card of allCards()) refill(card, page.CURRENT)
 }
@@ -122,14 +123,14 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
   if (missing)
     return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   let stopped: string | undefined
-  let isLater = false
+  let hasSavedOne = false
   for (const card of allCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
     const { failed, after, note } = await saveCard(card, account)
     noteAccountSaved(account.id)
-    stopped = failed && after && isLater ? `${after}, but ${failed[0]!.toLowerCase()}${failed.slice(1)}` : failed
+    stopped = failed && after && hasSavedOne ? `${after}, but ${failed[0]!.toLowerCase()}${failed.slice(1)}` : failed
     if (stopped) break
-    isLater = true
+    hasSavedOne = true
     if (note) notes.unshift(note)
   }
   // The name is drawn again after a failure, too: earlier cards are saved by then, perhaps with a new name.
@@ -147,7 +148,7 @@ export function closeDetail(): void {
 }
 
 export function wireSave(): void {
-  for (const button of buttons()) {
+  for (const button of saveButtons()) {
     button.addEventListener('click', event => {
       // The button is in the card's head, where a press would also open or shut the card.
       event.stopPropagation()
@@ -156,15 +157,15 @@ export function wireSave(): void {
     button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
   // `saveState` runs after the page's own handlers have changed the cards, and only after a pause in typing, because it compares the whole record.
-  let waiting: number | undefined
+  let timer: number | undefined
   // `pointerup`, because a dragged line is drawn again and then makes no click.
   for (const type of ['input', 'change', 'click', 'pointerup']) {
     document.addEventListener(
       type,
       ({ target }) => {
         if (!isRecordOpen() || !$('v-detail').contains(target as Node)) return
-        clearTimeout(waiting)
-        waiting = window.setTimeout(saveState, type === 'input' ? 150 : 0)
+        clearTimeout(timer)
+        timer = window.setTimeout(saveState, type === 'input' ? 150 : 0)
       },
       true,
     )

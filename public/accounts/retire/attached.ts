@@ -10,6 +10,7 @@ export interface Attachments {
   committed: (string | null)[]
   /** Rows that exist only at this account, or that somebody still waits for: how many, by table. */
   needed: [table: string, rows: number][]
+  /** How much of each kind is not finished there: calls, unsigned documents, deliveries to come, and lent machines. */
   open: Record<'calls' | 'unsigned' | 'deliveries' | 'machines', number>
   /** People of the store who can sign in. */
   logins: number
@@ -20,7 +21,7 @@ export interface Attachments {
   accountApps: number
 }
 
-async function count(table: string, account: string, column = 'account_id'): Promise<number> {
+async function countRows(table: string, account: string, column = 'account_id'): Promise<number> {
   // To the compiler every table is `rn_payments`: they share the columns that are used here.
   const answer = await client
     .from(table as 'rn_payments')
@@ -39,11 +40,12 @@ export async function attachedTo(id: string): Promise<Omit<Attachments, 'present
   return { ...rest, counts: new Map(counts.filter(([, n]) => n)) }
 }
 
+/** What `attachedTo` reads, and what Servatra has of the account. */
 export async function accountAttachments(id: string): Promise<Attachments> {
   const [attached, presentations, accountApps] = await Promise.all([
     attachedTo(id),
-    count('presentations', id, 'dealer_id').catch(() => 0),
-    count('account_apps', id).catch(() => 0),
+    countRows('presentations', id, 'dealer_id').catch(() => 0),
+    countRows('account_apps', id).catch(() => 0),
   ])
   return { ...attached, presentations, accountApps }
 }
@@ -70,21 +72,21 @@ export const tableWords = (table: string): string =>
 export const countsInWords = (needed: Attachments['needed']): string[] =>
   needed.map(([table, n]) => counted(n, tableNames[table] ?? table.replace(/^rn_|s$/g, '').replaceAll('_', ' ')))
 
-const equipment = 'on this account’s Equipment card'
-const places: Record<string, string> = {
+const onEquipmentCard = 'on this account’s Equipment card'
+const whereToSettle: Record<string, string> = {
   rn_payments: 'in the check-in of their week',
   turned_in_sales: 'in the check-in of their week',
   signed_drafts: 'on the Invoices page',
   open_orders: 'on the Visits page',
   rn_spiff_runs: 'on this account’s Incentives card',
-  rn_account_equipment: equipment,
-  rn_equipment_agreements: equipment,
-  rn_equipment_returns: equipment,
+  rn_account_equipment: onEquipmentCard,
+  rn_equipment_agreements: onEquipmentCard,
+  rn_equipment_returns: onEquipmentCard,
 }
 
-/** Where people can settle these things, such as "on the Visits page". Tables that are missing in `places` hold requests. */
+/** Where people can settle these things, such as "on the Visits page". Tables that are missing in `whereToSettle` hold requests. */
 export const placesOf = (needed: Attachments['needed']): string =>
-  [...new Set(needed.map(([table]) => places[table] ?? 'under Requests on the home page'))].join(' and ')
+  [...new Set(needed.map(([table]) => whereToSettle[table] ?? 'under Requests on the home page'))].join(' and ')
 
 /** Whether the page "Test data" can clear all of these rows. */
 export const areClearable = (needed: Attachments['needed']): boolean =>
@@ -93,7 +95,7 @@ export const areClearable = (needed: Attachments['needed']): boolean =>
   )
 
 /** What somebody still waits for at an account, or has to see to. */
-export const openThings = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
+export const stillOpenWords = ({ open, needed }: Pick<Attachments, 'open' | 'needed'>): string[] => [
   ...[
     open.calls && counted(open.calls, 'call'),
     open.unsigned && counted(open.unsigned, 'unsigned document'),

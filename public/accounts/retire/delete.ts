@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { allowOk, client, deleteRefusal, onlyCancel, tell, withButtonOff } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
-import { ask, confirmRemove, confirmThenTyped } from '../remove.ts'
+import { askRemove, confirmRemove, confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { accountAttachments, areClearable, countsInWords, placesOf, tableWords, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
@@ -21,8 +21,8 @@ const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): 
  * Deletes the account. Returns why it was not deleted, or null. The backend checks again that it is a copy, because somebody may have worked there
  * meanwhile.
  */
-async function deleteCompletely(account: Account, seen: string, copyOf?: string): Promise<string | null> {
-  const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seen })
+async function deleteCompletely(account: Account, seenMark: string, copyOf?: string): Promise<string | null> {
+  const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf, p_seen: seenMark })
   if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
   return deleteRefusal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
 }
@@ -33,22 +33,22 @@ async function deleteAccount(): Promise<void> {
   tell('endMsg', '')
   const attached = await withButtonOff('delete', 'Checking…', () => accountAttachments(account.id)).catch(sayStopped)
   if (!attached || page.CURRENT?.id !== account.id) return
-  if (attached.committed.length || attached.logins || attached.needed.length) return refuse(account, attached)
-  const run = (copyOf?: string) =>
+  if (attached.committed.length || attached.logins || attached.needed.length) return sayWhyNot(account, attached)
+  const runDelete = (copyOf?: string) =>
     withButtonOff('delete', 'Deleting…', async () => {
       const why = await deleteCompletely(account, attached.mark, copyOf)
       if (why !== null) throw new Error(why)
       backToList('deleted', account.name)
     }).catch(sayStopped)
   const history = historyOf(attached)
-  if (history.length) duplicateDialog(account, attached, run)
+  if (history.length) duplicateDialog(account, attached, runDelete)
   else
     confirmThenTyped(
       `Delete ${account.name}?`,
-      html`${whatGoes(attached)}
+      html`${deletedWords(attached)}
       <p>A tablet without signal may still hold a call here. If this is a <b>duplicate</b>, pick the account it duplicates, and the call goes there.</p>
-      ${pickKept(account, '— no duplicate —')}`,
-      () => run($<HTMLSelectElement>('duplicateOf').value || undefined),
+      ${duplicatePicker(account, '— no duplicate —')}`,
+      () => runDelete($<HTMLSelectElement>('duplicateOf').value || undefined),
     )
 }
 
@@ -58,7 +58,7 @@ const testData = (
   target="_blank" rel="noopener">Test data</a> — clear its calls, documents, payments and payout runs there, and this account will then delete
   cleanly.`
 
-function refuse({ id, name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
+function sayWhyNot({ id, name, archived_at }: Account, { committed, logins, needed }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
     const numbers = committed
@@ -104,15 +104,15 @@ function historyOf({ counts }: Attachments): string[] {
   )
 }
 
-const staysOf = ({ presentations, accountApps }: Attachments): string[] =>
+const staysInServatra = ({ presentations, accountApps }: Attachments): string[] =>
   [
     presentations && counted(presentations, 'saved presentation'),
     accountApps && counted(accountApps, 'activation record'),
   ].filter(item => typeof item === 'string')
 
-function whatGoes(attached: Attachments): Markup {
+function deletedWords(attached: Attachments): Markup {
   const rows = [...attached.counts].map(([table, n]) => `${n} × ${tableWords(table)}`)
-  const stays = staysOf(attached)
+  const stays = staysInServatra(attached)
   return html`<p>${rows.length ? html`This removes ${bold(rows, ', ')}, and then the account itself.` : 'Nothing is attached to it. Only the account row goes.'}</p>
     <p>${
       stays.length > 0 &&
@@ -121,20 +121,20 @@ function whatGoes(attached: Attachments): Markup {
     } This cannot be undone.</p>`
 }
 
-function pickKept({ id }: Account, none: string): Markup {
+function duplicatePicker({ id }: Account, none: string): Markup {
   const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
   return html`<label class="f">Duplicate of <select id="duplicateOf"><option value="">${none}</option>
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>`
 }
 
 /** What is deleted with a duplicate account besides its calls, documents and settings, as counts in words. */
-const goesToo = ({ counts }: Attachments): string[] =>
+const alsoDeleted = ({ counts }: Attachments): string[] =>
   countsInWords([...counts].filter(([table]) => !['rn_visits', 'rn_invoices', 'rn_account_settings'].includes(table)))
 
 function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
-  const [history, stays, also] = [historyOf(attached), staysOf(attached), goesToo(attached)]
-  ask(
+  const [history, stays, also] = [historyOf(attached), staysInServatra(attached), alsoDeleted(attached)]
+  askRemove(
     `Delete ${name}?`,
     html`
     <p><b>${name}</b> has history: ${bold(history, ', ')}.</p>
@@ -151,7 +151,7 @@ function duplicateDialog(account: Account, attached: Attachments, run: (copyOf: 
         html` Only calls are compared. Deleted along with them, prices and payout accounts included: ${bold(also, ', ')}.`
       }</p>
     <p>${testData(id)}</p>
-    ${pickKept(account, '— pick the account to keep —')}
+    ${duplicatePicker(account, '— pick the account to keep —')}
     <p id="proof" class="msg" role="status"></p>`,
     'Delete',
     () => run($<HTMLSelectElement>('duplicateOf').value),

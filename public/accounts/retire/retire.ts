@@ -5,7 +5,7 @@ import { dropSnapshot } from '../record/cards.ts'
 import { leaveDetail } from '../record/leave.ts'
 import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { attachedTo, openThings } from './attached.ts'
+import { attachedTo, stillOpenWords } from './attached.ts'
 
 /** Goes back to the list, and has it say what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
@@ -13,7 +13,7 @@ export function backToList(done: 'retired' | 'restored' | 'deleted', name: strin
   location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)
 }
 
-async function setArchived({ id, name }: Account, archived_at: string | null): Promise<void> {
+async function setRetired({ id, name }: Account, archived_at: string | null): Promise<void> {
   const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
   if (why !== null) return tell('endMsg', why)
   backToList(archived_at ? 'retired' : 'restored', name)
@@ -32,15 +32,16 @@ async function retire(account: Account, planned: number | null): Promise<void> {
     )
     if (why !== null) return tell('endMsg', `Planned calls: ${why}`)
   }
-  await setArchived(account, new Date().toISOString())
+  await setRetired(account, new Date().toISOString())
 }
 
+/** Retires the open account after a question, or restores it if it is retired. */
 export async function archiveAccount(): Promise<void> {
   const account = page.CURRENT
   tell('endMsg', '')
   // The page is loaded again afterwards, so unsaved changes are asked about first.
   if (!account || !(await leaveDetail())) return
-  if (account.archived_at) return withButtonOff('retire', 'Restoring…', () => setArchived(account, null))
+  if (account.archived_at) return withButtonOff('retire', 'Restoring…', () => setRetired(account, null))
   const [attached, { count: planned }] = await Promise.all([
     attachedTo(account.id).catch(() => null),
     client
@@ -49,7 +50,7 @@ export async function archiveAccount(): Promise<void> {
       .eq('account_id', account.id)
       .neq('status', 'done'),
   ])
-  const open = attached ? openThings(attached) : []
+  const open = attached ? stillOpenWords(attached) : []
   confirmThenTyped(
     `Retire ${account.name}?`,
     html`

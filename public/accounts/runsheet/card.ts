@@ -6,7 +6,7 @@ import type { RecordCard } from '../record/cards.ts'
 import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
 import { importVisits } from './visits.ts'
 
-interface Book {
+interface WorkbookCalls {
   file: string
   /** The year of its calls, which tells workbooks apart: those of two years may have the same name. */
   year: number
@@ -17,17 +17,17 @@ interface Book {
  * The workbooks whose calls wait for the save, the newest year first: if two have the same call, the newer one counts. `drop` changes with each
  * workbook that comes, so that the card counts as changed; it is 0 while there are no calls.
  */
-const waiting = { drop: 0, books: [] as Book[] }
-let drops = 0
+const waitingCalls = { drop: 0, books: [] as WorkbookCalls[] }
+let dropCount = 0
 
 /**
  * Keeps a workbook's calls for the save. They replace those of other workbooks of that year. With `isBeside`, they replace only those of a workbook
  * with the same file name.
  */
-export function holdVisits(book: Book, isBeside: boolean): void {
-  const others = waiting.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
+export function keepCalls(book: WorkbookCalls, isBeside: boolean): void {
+  const others = waitingCalls.books.filter(({ file, year }) => year !== book.year || (isBeside && file !== book.file))
   const books = [...others, book].sort((a, b) => b.year - a.year)
-  assign(waiting, { drop: books.some(({ visits }) => visits.length) ? ++drops : 0, books })
+  assign(waitingCalls, { drop: books.some(({ visits }) => visits.length) ? ++dropCount : 0, books })
 }
 
 /** Removes the message about an imported workbook, when another account opens or the changes are discarded. */
@@ -38,10 +38,10 @@ export const runsheetCard: RecordCard<number> = {
     clearReport()
     $('cardDrop').hidden = !canWrite() || isInternal(id)
   },
-  seed: () => void assign(waiting, { drop: 0, books: [] }),
-  state: () => waiting.drop,
+  seed: () => void assign(waitingCalls, { drop: 0, books: [] }),
+  state: () => waitingCalls.drop,
   async save({ id }) {
-    const { error } = await importVisits(id, waiting.books.map(({ visits }) => visits).reduce(withCalls, []))
+    const { error } = await importVisits(id, waitingCalls.books.map(({ visits }) => visits).reduce(withCalls, []))
     // The calls stay for another try, which doesn't write again what is saved.
     if (error) return { failed: `The visit history failed: ${error}`, after: 'Saved' }
     const { set, error: unknown } = await fillFrequency([id])

@@ -23,40 +23,40 @@ import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
 import { fillContacts } from '../contacts/editor.ts'
 import { readCatalogue, readMissing } from '../load.ts'
 import { renderEmployees } from '../people/card.ts'
-import { mergeSpiff, payoutsMoved, peopleGone, personOf, withPayouts } from '../people/roster.ts'
+import { accountChanges, mergeSpiff, peopleGone, personOf, withPayoutAccounts } from '../people/roster.ts'
 import { EMP, setPeople } from '../people/rows.ts'
 import { readLacking } from '../record/open.ts'
 import { saveState, savingDone } from '../record/save.ts'
 import { renderCountHints } from '../settings/counts.ts'
 import { boxText, FIELDS } from '../settings/fields.ts'
-import { choose, controlOf } from '../settings/form.ts'
+import { chooseOption, controlOf } from '../settings/form.ts'
 import { refreshCosts, renderShelf } from '../shelf/card.ts'
 import { keyOf, shelf } from '../shelf/lines.ts'
 import { page, settingsOf, type Account } from '../state.ts'
-import { holdVisits } from './card.ts'
-import { isEarlier, thisYear } from './past.ts'
-import { callsAlone, nameOnCard, reportOf, type CardImport, type Kept } from './report.ts'
+import { keepCalls } from './card.ts'
+import { isOfEarlierYear, thisYear } from './past.ts'
+import { callsOnlyReport, nameOnCard, reportOf, type CardImport, type Kept } from './report.ts'
 import { mergeShelf, partsGone } from './shelf.ts'
 
-const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
+const showMessage = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
 
 /**
  * Whether a card belongs to the account; if it seems to be another store's, the person is asked. The account number tells. Names are compared only
  * where neither side has a number, because stores are renamed here, and their workbooks are not.
  */
 async function isItsCard(account: Account, card: Card, file: string): Promise<boolean> {
-  const [onCard, here] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
+  const [numberOnCard, numberHere] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
   const name = nameOnCard(card)
-  const isOtherNumber = !!onCard && !!here && normPart(onCard) !== normPart(here)
+  const isOtherNumber = !!numberOnCard && !!numberHere && normPart(numberOnCard) !== normPart(numberHere)
   const isOtherName = !!name && norm(name) !== norm(account.name)
-  const copied = copiedFor(file, name, account, page.ALL)
-  if (!copied && !isOtherNumber && (onCard || here || !isOtherName)) return true
+  const otherStore = copiedFor(file, name, account, page.ALL)
+  if (!otherStore && !isOtherNumber && (numberOnCard || numberHere || !isOtherName)) return true
   return rnConfirm(
     [
       `This card may not belong to ${account.name}.`,
-      isOtherNumber && `  account #   card ${onCard}   ·   this account ${here}`,
+      isOtherNumber && `  account #   card ${numberOnCard}   ·   this account ${numberHere}`,
       isOtherName && `  name        card ${name}   ·   this account ${account.name}`,
-      copied && `  file        ${file}   ·   this account ${account.name}`,
+      otherStore && `  file        ${file}   ·   this account ${account.name}`,
       "Importing it will overwrite this account's details and merge the card's shelf into it. Carry on?",
     ]
       .filter(Boolean)
@@ -67,14 +67,14 @@ async function isItsCard(account: Account, card: Card, file: string): Promise<bo
 
 function fillBox(column: string, value: string): void {
   const box = controlOf('f_', column)
-  if (column === 'terms') choose(box, value, `${value} (as imported)`)
+  if (column === 'terms') chooseOption(box, value, `${value} (as imported)`)
   else box.value = value
   // A box for a headcount shows how many people are listed below. Once it has a number from the card, it keeps that.
   if (box.dataset.counts) box.dataset.counts = 'no'
 }
 
 /** Whether two values mean the same. Leading zeros make no difference. */
-const isSame = (column: string, one: string, other: string) =>
+const isSameValue = (column: string, one: string, other: string) =>
   column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim() || lostZeros(other, one)
 
 /** Fills the form's blanks. Returns the card's values that were not taken, because the account has others. */
@@ -84,16 +84,16 @@ function fillForm(
   list: string | undefined,
 ): Kept[] {
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
-  const held: Kept[] = []
+  const notTaken: Kept[] = []
   for (const [k, value] of Object.entries(fill)) {
     const field = FIELDS.find(({ column }) => column === k)!
     const v = boxText(field, { [k]: value })
     const { value: typed, dataset } = controlOf('f_', k)
     const isBlank = !typed.trim() || dataset.counts === 'yes'
     if (isBlank) fillBox(k, v)
-    else if (!isSame(k, typed, v)) held.push({ k, v })
+    else if (!isSameValue(k, typed, v)) notTaken.push({ k, v })
   }
-  return held
+  return notTaken
 }
 
 /**
@@ -115,10 +115,10 @@ const savedRows = <R extends { source: string }>(rows: R[] = []): R[] =>
   rows.filter(({ source }) => source !== 'manual')
 
 /** The saved rows that are no longer on the page. If the workbook lists them, they come back with what people have set on them. */
-const missingFrom = <R extends { id: string }>(shown: { id?: string }[], saved: R[]): R[] =>
+const savedButNotShown = <R extends { id: string }>(shown: { id?: string }[], saved: R[]): R[] =>
   saved.filter(({ id }) => !shown.some(row => row.id === id))
 
-type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
+type ParsedCard = Extract<ReturnType<typeof parseCard>, { ok: true }>
 
 /** Reads the calls of a workbook, and how old it is. */
 function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'shelf' | 'visits' | 'spiff' | 'age'> {
@@ -128,24 +128,33 @@ function readCalls(file: string, book: WorkBook): Pick<CardImport, 'file' | 'she
 }
 
 /** Fills the page from the card, as if somebody had typed there. Settings that the account has already stay as they are. */
-function fillPage(account: Account, book: WorkBook, reading: Reading, calls: ReturnType<typeof readCalls>): CardImport {
+function fillPage(
+  account: Account,
+  book: WorkBook,
+  reading: ParsedCard,
+  calls: ReturnType<typeof readCalls>,
+): CardImport {
   const { card, su, info } = reading
-  const { shelf: onCard, visits, spiff } = calls
+  const { shelf: shelfOnCard, visits, spiff } = calls
   const list = matchList(card.price_list, page.LISTS)
   const pricing = parsePricing(book, keyOf)
   // Some cards have the markup only in the lines of their Pricing tab.
   markupFromPricing(card, pricing)
-  const held = fillForm(card, spiff, list?.id)
+  const notTaken = fillForm(card, spiff, list?.id)
   fillContacts('f_', contactsFromCard(card))
   const people = savedRows(page.EMPLOYEES.get(account.id)).map(personOf)
-  const merged = spiff.ok && mergeSpiff([...EMP, ...missingFrom(EMP, people)], spiff.people)
+  const merged = spiff.ok && mergeSpiff([...EMP, ...savedButNotShown(EMP, people)], spiff.people)
   if (merged) setPeople(merged)
   renderEmployees()
 
-  const priced = applyPricing(onCard, pricing, card.markup, keyOf)
-  const lines = savedRows(page.SHELVES.get(account.id))
-  if (onCard.ok)
-    shelf.SHELF = mergeShelf([...missingFrom(shelf.SHELF, lines), ...shelf.SHELF], onCard.items, onCard.isCut)
+  const priced = applyPricing(shelfOnCard, pricing, card.markup, keyOf)
+  const savedLines = savedRows(page.SHELVES.get(account.id))
+  if (shelfOnCard.ok)
+    shelf.SHELF = mergeShelf(
+      [...savedButNotShown(shelf.SHELF, savedLines), ...shelf.SHELF],
+      shelfOnCard.items,
+      shelfOnCard.isCut,
+    )
   renderShelf()
   void refreshCosts(account)
 
@@ -158,14 +167,14 @@ function fillPage(account: Account, book: WorkBook, reading: Reading, calls: Ret
     list,
     pricing,
     priced,
-    unread: unreadIn(reading, onCard, pricing, spiff, visits),
-    held,
+    unread: unreadIn(reading, shelfOnCard, pricing, spiff, visits),
+    held: notTaken,
     lines: shelf.SHELF.length,
     gone: {
-      lines: onCard.ok ? partsGone(lines, shelf.SHELF) : [],
+      lines: shelfOnCard.ok ? partsGone(savedLines, shelf.SHELF) : [],
       people: spiff.ok ? peopleGone(people, EMP) : [],
     },
-    moved: merged ? payoutsMoved(people, merged) : [],
+    moved: merged ? accountChanges(people, merged) : [],
   }
 }
 
@@ -179,68 +188,69 @@ async function readCompared(account: string): Promise<string | false | undefined
 }
 
 /** From the last import: values that were not taken, and people for whom the card has another payout account. */
-let held: Kept[] = []
-let moved: CardImport['moved'] = []
+let valuesNotTaken: Kept[] = []
+let otherPayoutAccounts: CardImport['moved'] = []
 
 /** The last workbook. If only its calls were taken, a button reads it again for its prices, shelf and people. */
 let lastFile: File
 
-let lastReading = 0
+/** Counts the workbooks that were dropped: a later one takes the place of one that is still being read. */
+let lastReadingNumber = 0
 
 async function readOne(file: File, isWhole = false): Promise<void> {
   const account = page.CURRENT
-  const mine = ++lastReading
-  const isMine = () => mine === lastReading && page.CURRENT?.id === account?.id
+  const readingNumber = ++lastReadingNumber
+  const isLatest = () => readingNumber === lastReadingNumber && page.CURRENT?.id === account?.id
   const wrong = rnNotASheet(file)
-  if (!account || wrong) return say(html`<b>Not a runsheet.</b> ${wrong}`)
-  say(html`Reading…`)
+  if (!account || wrong) return showMessage(html`<b>Not a runsheet.</b> ${wrong}`)
+  showMessage(html`Reading…`)
   const book = await openWorkbook(file, withCellTexts).catch((error: Error) => error)
-  if (!isMine()) return
-  if (book instanceof Error) return say(html`<b>Could not read that file.</b> ${file.name}: ${book.message}.`)
+  if (!isLatest()) return
+  if (book instanceof Error) return showMessage(html`<b>Could not read that file.</b> ${file.name}: ${book.message}.`)
   const reading = parseCard(book)
   if (!reading.ok)
-    return say(
+    return showMessage(
       html`<b>That does not look like a runsheet.</b> No "Set Up Sheet" or "Info Sheet". Sheets found: ${reading.sheets.join(', ')}`,
     )
 
   const missing = await readCompared(account.id)
-  if (!isMine()) return
+  if (!isLatest()) return
   if (missing)
-    return say(
+    return showMessage(
       html`<b>Nothing was imported.</b> This account's ${missing} could not be read. Try again when you are back in signal.`,
     )
   const isWanted = await isItsCard(account, reading.card, file.name)
-  if (!isMine()) return
-  if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
+  if (!isLatest()) return
+  if (!isWanted) return showMessage(html`<b>Import cancelled.</b> Nothing was changed.`)
   const calls = readCalls(file.name, book)
   // Whether the store is set up is told from the page, not from what is on file: another workbook may have filled the page already and wait for the
   // save.
   const isSetUp = shelf.SHELF.length > 0 || EMP.some(({ name }) => name)
-  const isOld = isEarlier(calls.age) && isSetUp
+  const isOld = isOfEarlierYear(calls.age) && isSetUp
   const { visits, age } = calls
-  holdVisits({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
+  keepCalls({ file: file.name, year: age.year, visits: visits.ok ? visits.visits : [] }, isOld)
   lastFile = file
-  if (isOld && !isWhole) draw($('cardRead'), callsAlone(calls))
+  if (isOld && !isWhole) draw($('cardRead'), callsOnlyReport(calls))
   else {
     const taken = fillPage(account, book, reading, calls)
-    held = taken.held
-    moved = taken.moved
+    valuesNotTaken = taken.held
+    otherPayoutAccounts = taken.moved
     draw($('cardRead'), reportOf(taken))
   }
   saveState()
 }
 
-function useHeld(): void {
-  for (const { k, v } of held) fillBox(k, v)
-  held = []
+function useCardValues(): void {
+  for (const { k, v } of valuesNotTaken) fillBox(k, v)
+  valuesNotTaken = []
   renderCountHints()
   // Draws the shelf again, because its prices depend on the account's labor rate and markup.
   renderShelf()
   draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
 }
 
-function takePayouts(isTaken: boolean): void {
-  setPeople(withPayouts(EMP, moved, isTaken ? 'now' : 'was'))
+function choosePayoutAccounts(isTaken: boolean): void {
+  setPeople(withPayoutAccounts(EMP, otherPayoutAccounts, isTaken ? 'now' : 'was'))
   renderEmployees()
   saveState()
 }
@@ -248,8 +258,8 @@ function takePayouts(isTaken: boolean): void {
 export function wireRunsheet(): void {
   acceptFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
   $('cardRead').addEventListener('click', ({ target }) => {
-    if ((target as Element).closest('#cardInstead button')) useHeld()
+    if ((target as Element).closest('#cardInstead button')) useCardValues()
     if ((target as Element).closest('#cardWhole')) void readOne(lastFile, true)
   })
-  $('cardRead').addEventListener('change', ({ target }) => takePayouts((target as HTMLInputElement).checked))
+  $('cardRead').addEventListener('change', ({ target }) => choosePayoutAccounts((target as HTMLInputElement).checked))
 }

@@ -6,10 +6,10 @@ import { page } from '../state.ts'
 export const thisYear = (): number => Number(rnToday().slice(0, 4))
 
 /** Whether a workbook is of an earlier year. False if it names no year. */
-export const isEarlier = ({ year }: Age): boolean => year > 0 && year < thisYear()
+export const isOfEarlierYear = ({ year }: Age): boolean => year > 0 && year < thisYear()
 
 /** Whether a workbook is of an earlier year, and the account is set up already. An account that could not be read counts as set up. */
-export const isPast = (account: string, age: Age): boolean =>
-  isEarlier(age) &&
+export const bringsOnlyCalls = (account: string, age: Age): boolean =>
+  isOfEarlierYear(age) &&
   ([page.READ.shelf, page.READ.people].some(read => !read.has(account)) ||
     [page.SHELVES, page.EMPLOYEES].some(lists => lists.get(account)?.length))

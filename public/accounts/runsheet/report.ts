@@ -10,7 +10,7 @@ import type { Age } from '../../workbook-reader/runsheet/identity.ts'
 import type { parseVisits } from '../../workbook-reader/runsheet/visits.ts'
 import { dateNotes, readNotes } from '../bulk/log-lines.ts'
 import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
-import { payoutWords, type payoutsMoved } from '../people/roster.ts'
+import { accountChangeWords, type accountChanges } from '../people/roster.ts'
 
 /** A value of the card that was not taken, because the account has another one; written as its box would show it. */
 export interface Kept {
@@ -43,7 +43,7 @@ export interface CardImport {
   /** What came off the account because the card does not list it, by part number and by name. */
   gone: { lines: string[]; people: string[] }
   /** People for whom the card has another payout account. */
-  moved: ReturnType<typeof payoutsMoved>
+  moved: ReturnType<typeof accountChanges>
 }
 
 export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
@@ -52,10 +52,10 @@ const joined = (texts: (string | number | null | false)[], between: string) =>
   texts.filter(text => text !== null && text !== '' && text !== false).join(between)
 const quoted = (texts: string[]) => texts.map(text => `“${text}”`).join(', ')
 const oneOrMany = (n: number, one: string, many: string) => (n === 1 ? one : many)
-const whyNone = ({ why }: Unread) => `— (${why})`
+const whyNothingRead = ({ why }: Unread) => `— (${why})`
 
 function pricingWords({ pricing, priced, lines }: CardImport): string {
-  if (!pricing.ok) return whyNone(pricing)
+  if (!pricing.ok) return whyNothingRead(pricing)
   const { hasTime, legendRow, skipped } = pricing
   return [
     `${priced.matched} of ${lines} product lines priced`,
@@ -69,13 +69,13 @@ function pricingWords({ pricing, priced, lines }: CardImport): string {
 }
 
 function visitWords({ visits }: Pick<CardImport, 'visits'>): string {
-  if (!visits.ok) return [whyNone(visits), ...readNotes(visits)].join('; ')
+  if (!visits.ok) return [whyNothingRead(visits), ...readNotes(visits)].join('; ')
   const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
   const calls = `${counted(visits.visits.length, 'past visit')}, ${usDate(first.visit_date)} to ${usDate(last.visit_date)}`
   return [calls, ...dateNotes(visits)].join('; ')
 }
 
-function rowsOf(taken: CardImport): [string, string | number | null][] {
+function importedRows(taken: CardImport): [string, string | number | null][] {
   const { card, list, spiff } = taken
   const { advisor_count: advisors, technician_count: technicians, markup } = card
   return [
@@ -104,7 +104,9 @@ function rowsOf(taken: CardImport): [string, string | number | null][] {
     ['Pricing tab', pricingWords(taken)],
     [
       'Spiff tab',
-      spiff.ok ? `${counted(spiff.advisors, 'advisor')}, ${counted(spiff.technicians, 'technician')}` : whyNone(spiff),
+      spiff.ok
+        ? `${counted(spiff.advisors, 'advisor')}, ${counted(spiff.technicians, 'technician')}`
+        : whyNothingRead(spiff),
     ],
     ['Visit history', visitWords(taken)],
   ]
@@ -120,7 +122,7 @@ const goneNotes = ({ gone: { lines, people }, moved }: CardImport): (Markup | fa
   people.length > 0 &&
     html`<b>${counted(people.length, 'person', 'people')} came off</b>, because the spiff tab does not list them any more: ${people.join(', ')}.`,
   moved.length > 0 &&
-    html`<label class="tick"><input type="checkbox" checked> <span>Change ${payoutWords(moved)}</span></label>`,
+    html`<label class="tick"><input type="checkbox" checked> <span>Change ${accountChangeWords(moved)}</span></label>`,
 ]
 
 function shelfNotes({ shelf, pricing, priced }: CardImport): (Markup | false)[] {
@@ -149,6 +151,7 @@ function priceListNote({ card, list }: CardImport): Markup | false {
 
 function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
   if (!spiff.ok) return []
+  // `rescued`: columns of account numbers under an unknown heading, or none. `ignored`: notes among the names.
   const { rescued, ignored } = spiff
   const headers = rescued.map(
     ({ kind, header }) => `${kind} block heads it ${header ? `“${header}”` : 'with nothing at all'}`,
@@ -163,7 +166,7 @@ function spiffNotes({ spiff }: CardImport): (Markup | false)[] {
   ]
 }
 
-function notesOf(taken: CardImport): (Markup | false)[] {
+function importNotes(taken: CardImport): (Markup | false)[] {
   const { card, held, unread, su, info, account } = taken
   const name = nameOnCard(card)
   return [
@@ -194,7 +197,7 @@ function notesOf(taken: CardImport): (Markup | false)[] {
 }
 
 /** The message after a workbook of an earlier year was read: only its calls were taken. */
-export const callsAlone = ({ file, age, visits }: Pick<CardImport, 'file' | 'age' | 'visits'>): Markup => html`
+export const callsOnlyReport = ({ file, age, visits }: Pick<CardImport, 'file' | 'age' | 'visits'>): Markup => html`
   <p>Read the calls on <b>${file}</b>: ${visitWords({ visits })}.<span class="untilSaved"> <b>Nothing is saved until you press Save.</b></span></p>
   ${!!visits.unread?.length && html`<p><b>${unreadWords(visits.unread)}.</b></p>`}
   <p>It is from ${age.year}, so prices, shelf and people stay as they are.
@@ -202,8 +205,8 @@ export const callsAlone = ({ file, age, visits }: Pick<CardImport, 'file' | 'age
 
 export const reportOf = (taken: CardImport): Markup => html`
   <p>Read from <b>${taken.file}</b><span class="untilSaved"> — filled into the form below. <b>Nothing is saved until you press Save.</b></span></p>
-  <table data-nosort><tbody>${rowsOf(taken).map(
+  <table data-nosort><tbody>${importedRows(taken).map(
     ([label, value]) =>
       html`<tr><th scope="row">${label}</th><td>${value === null || value === '' ? '—' : value}</td></tr>`,
   )}</tbody></table>
-  ${notesOf(taken).map(note => note && html`<p>${note}</p>`)}`
+  ${importNotes(taken).map(note => note && html`<p>${note}</p>`)}`

@@ -7,7 +7,7 @@ import { incSame, incTriplet, keyOf, resolveProduct, type Line } from '../shelf/
 import { lineToSave } from '../shelf/save.ts'
 import { page } from '../state.ts'
 
-const figures = [
+const FIGURE_COLUMNS = [
   'advisor_incentive',
   'tech_incentive',
   'alt_incentive',
@@ -22,7 +22,7 @@ const figures = [
 const mergedLine = (line: Line, given: CardLine): Line => ({
   ...line,
   service_label: given.service_label || line.service_label,
-  ...Object.fromEntries(figures.map(key => [key, given[key] ?? line[key]])),
+  ...Object.fromEntries(FIGURE_COLUMNS.map(key => [key, given[key] ?? line[key]])),
   markup: line.markup ?? given.markup ?? null,
 })
 
@@ -76,14 +76,14 @@ export async function importShelf(
   const stored = new Map(reading.data.map(row => [row.id, row]))
   const merged = mergeShelf(reading.data, listed, isCut)
   const lines = merged.map(line => ({ ...line, id: line.id ?? crypto.randomUUID() }))
-  const ours = { account_id: account, distributor_id: page.ME!.distributor_id! }
+  const owner = { account_id: account, distributor_id: page.ME!.distributor_id! }
   const rows = alikeForAll(account, lines, reading.data, ({ part_no }) => part_no).map((line, place) => {
     const { id, place: sort, ...now } = lineToSave(line, place)
     const product_id = resolveProduct(line.part_no)?.id ?? null
-    return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: ours }
+    return { key: { id }, now: { ...now, sort, product_id }, known: stored.get(id), rest: owner }
   })
-  const kept = new Set(rows.map(({ key }) => key.id))
-  const gone = reading.data.filter(({ id }) => !kept.has(id))
+  const keptIds = new Set(rows.map(({ key }) => key.id))
+  const gone = reading.data.filter(({ id }) => !keptIds.has(id))
   // Removed lines go first, because a new line may have the same part.
   const written = await saveRows(client, 'rn_account_products', [
     ...gone.map(({ id, part_no }) => ({ key: { id }, now: null, known: { part_no } })),
@@ -91,7 +91,9 @@ export async function importShelf(
   ])
   const why = refusal(written, 0)
   if (why !== null) return { why }
-  const given = new Map(rows.map(({ key, now }) => [key.id, incTriplet(now)]))
-  const held = written.data!.filter(row => !incSame(incTriplet(row), given.get(row.id)!)).map(({ part_no }) => part_no)
+  const sentIncentives = new Map(rows.map(({ key, now }) => [key.id, incTriplet(now)]))
+  const held = written
+    .data!.filter(row => !incSame(incTriplet(row), sentIncentives.get(row.id)!))
+    .map(({ part_no }) => part_no)
   return { gone: partsGone(reading.data, merged), held }
 }

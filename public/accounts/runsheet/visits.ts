@@ -7,6 +7,7 @@ import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
 
 export interface Imported {
+  /** How many calls were new. */
   added: number
   /** How many calls on file lacked something that the card has, and have it now. */
   repaired: number
@@ -17,13 +18,14 @@ export interface Imported {
   error?: string
 }
 
+/** The day of a call, and the week that it is booked for. */
 type CallDates = Pick<CardVisit, 'visit_date' | 'week_ending'>
 
 /** What tells calls apart. The date alone doesn't: on one day, goods may be left, and others booked for a later week. */
 const visitKey = ({ visit_date, week_ending }: CallDates): string => `${visit_date}|${week_ending ?? ''}`
 
 /** Whether two calls may be the same. Either may lack its week. */
-const isSame = (one: CallDates, other: CallDates): boolean =>
+const mayBeSame = (one: CallDates, other: CallDates): boolean =>
   one.visit_date === other.visit_date &&
   (!one.week_ending || !other.week_ending || one.week_ending === other.week_ending)
 
@@ -31,7 +33,7 @@ const isSame = (one: CallDates, other: CallDates): boolean =>
  * A workbook may have several calls for one date and week, because the store was counted in several places. Joins them into one call, and adds up
  * their counts.
  */
-export function foldVisits(visits: CardVisit[]): CardVisit[] {
+export function joinSameCalls(visits: CardVisit[]): CardVisit[] {
   const calls = new Map<string, CardVisit>()
   for (const visit of visits) {
     const call = calls.get(visitKey(visit))
@@ -50,17 +52,17 @@ export function foldVisits(visits: CardVisit[]): CardVisit[] {
 
 type Line = Pick<CardVisit['lines'][0], 'part_no' | 'counted' | 'ordered'>
 
-interface OnFile extends CallDates {
+interface CallOnFile extends CallDates {
   id: string
   source: string
   lines: Line[]
 }
 
 /** The lines and figures that a call on file lacks: they could not be read on the card until somebody corrected it. What is on file stays. */
-export function lackedBy(there: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
-  const known = new Map(there.map(line => [keyOf(line.part_no), line]))
+export function missingLines(linesOnFile: Line[], lines: CardVisit['lines']): CardVisit['lines'] {
+  const lineByPart = new Map(linesOnFile.map(line => [keyOf(line.part_no), line]))
   return lines.flatMap(line => {
-    const same = known.get(keyOf(line.part_no))
+    const same = lineByPart.get(keyOf(line.part_no))
     if (!same) return line
     const [counted, ordered] = [same.counted ?? line.counted, same.ordered ?? line.ordered]
     if (counted === same.counted && ordered === same.ordered) return []
@@ -79,34 +81,34 @@ export function callsOnFile<C extends CallDates, V extends CallDates>(calls: C[]
   const taken = new Set([...found.values()].flat())
   for (const [call, exact] of found) {
     if (exact.length) continue
-    const same = onFile.filter(visit => !taken.has(visit) && isSame(visit, call))
+    const same = onFile.filter(visit => !taken.has(visit) && mayBeSame(visit, call))
     for (const visit of same) taken.add(visit)
     found.set(call, same)
   }
   return found
 }
 
-async function readOnFile(account: string): Promise<OnFile[] | { error: string }> {
+async function readOnFile(account: string): Promise<CallOnFile[] | { error: string }> {
   const visits = await rnFetchAll(() =>
     client.from('rn_visits').select('id, visit_date, week_ending, source').eq('account_id', account),
   )
   if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
   const ids = visits.data.map(({ id }) => id)
-  const linesOn: (Line & { visit_id: string })[] = []
+  const allLines: (Line & { visit_id: string })[] = []
   for (const some of batches(ids)) {
     const lines = await rnFetchAll(() =>
       client.from('rn_visit_lines').select('id, visit_id, part_no, counted, ordered').in('visit_id', some),
     )
     if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
-    linesOn.push(...lines.data)
+    allLines.push(...lines.data)
   }
-  const byVisit = grouped(linesOn, ({ visit_id }) => visit_id)
+  const byVisit = grouped(allLines, ({ visit_id }) => visit_id)
   return visits.data.map(visit => ({ ...visit, lines: byVisit.get(visit.id) ?? [] }))
 }
 
-type Call = CardVisit & { id: string }
+type CallWithId = CardVisit & { id: string }
 
-const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
+const linesOf = ({ id: visit_id, lines }: CallWithId): Insert<'rn_visit_lines'>[] =>
   lines.map(line => ({
     ...line,
     visit_id,
@@ -115,7 +117,7 @@ const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
   }))
 
 /** Divides the lines into requests of about 400. A call is never divided: if its second half failed, it would pass for complete. */
-export function inRequests<Line>(calls: Line[][]): Line[][] {
+export function intoRequests<Line>(calls: Line[][]): Line[][] {
   const requests: Line[][] = []
   for (const lines of calls) {
     const last = requests.at(-1)
@@ -125,7 +127,7 @@ export function inRequests<Line>(calls: Line[][]): Line[][] {
   return requests
 }
 
-const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Insert<'rn_visits'> => ({
+const callRow = (account_id: string, { id, visit_date, week_ending }: CallWithId): Insert<'rn_visits'> => ({
   id,
   account_id,
   distributor_id: page.ME!.distributor_id!,
@@ -142,25 +144,30 @@ const callRow = (account_id: string, { id, visit_date, week_ending }: Call): Ins
  * Writes calls with their lines: new ones (`fresh`), those that are on file without any line (`refilled`), and those of an earlier import that lacked
  * some lines or figures (`corrected`). Returns why that failed, or null.
  */
-async function write(account: string, fresh: Call[], refilled: Call[], corrected: Call[]): Promise<string | null> {
+async function writeCalls(
+  account: string,
+  fresh: CallWithId[],
+  refilled: CallWithId[],
+  corrected: CallWithId[],
+): Promise<string | null> {
   const rows = fresh.map(call => callRow(account, call))
-  const made = rows.length
+  const newCalls = rows.length
     ? await client.from('rn_visits').upsert(rows, { ignoreDuplicates: true }).select('id')
     : { data: [], error: null }
-  let why = refusal(made, 0)
+  let why = refusal(newCalls, 0)
   // Somebody may import the same workbook at this moment. Both write the same ids, so each call and line is saved once.
   for (const [calls, ignoreDuplicates] of [
     [[...fresh, ...refilled], true],
     [corrected, false],
   ] as const) {
-    for (const some of inRequests(calls.map(linesOf))) {
+    for (const some of intoRequests(calls.map(linesOf))) {
       const lines = client.from('rn_visit_lines')
       // oxlint-disable-next-line fieldhand/one-way -- completes calls of an earlier import
       why ??= refusal(await lines.upsert(some, { onConflict: 'visit_id,part_no', ignoreDuplicates }), 0)
     }
   }
   // After a failure, the calls that this import has just made are deleted again. Those that somebody else's import has made meanwhile stay.
-  const own = why === null ? [] : (made.data ?? []).map(({ id }) => id)
+  const own = why === null ? [] : (newCalls.data ?? []).map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- takes back what this import has just made
   for (const some of batches(own)) await client.from('rn_visits').delete().in('id', some)
   return why
@@ -168,25 +175,25 @@ async function write(account: string, fresh: Call[], refilled: Call[], corrected
 
 /** Imports past calls. It never throws: `error` in the answer says what failed. */
 export async function importVisits(account: string, visits: CardVisit[]): Promise<Imported> {
-  const calls = foldVisits(visits).map(call => ({ ...call, id: idFor(`${account} ${visitKey(call)}`) }))
-  const nothing: Imported = { added: 0, repaired: 0, skipped: 0, lines: 0 }
+  const calls = joinSameCalls(visits).map(call => ({ ...call, id: idFor(`${account} ${visitKey(call)}`) }))
+  const nothingImported: Imported = { added: 0, repaired: 0, skipped: 0, lines: 0 }
   const onFile = await readOnFile(account)
-  if ('error' in onFile) return { ...nothing, error: onFile.error }
+  if ('error' in onFile) return { ...nothingImported, error: onFile.error }
 
-  const there = callsOnFile(calls, onFile)
-  const refilled = [...there].flatMap(([call, same]) =>
+  const onFileByCall = callsOnFile(calls, onFile)
+  const refilled = [...onFileByCall].flatMap(([call, same]) =>
     same.length && !same.some(({ lines }) => lines.length) ? { ...call, id: same[0]!.id } : [],
   )
   // Only imported calls are corrected: one that somebody counted here is complete.
-  const corrected = [...there].flatMap(([call, same]) => {
+  const corrected = [...onFileByCall].flatMap(([call, same]) => {
     const known = same.flatMap(({ lines }) => lines)
-    const lines = known.length && same[0]!.source === 'import' ? lackedBy(known, call.lines) : []
+    const lines = known.length && same[0]!.source === 'import' ? missingLines(known, call.lines) : []
     return lines.length ? { ...call, id: same[0]!.id, lines } : []
   })
   // A call whose date was corrected after an earlier import still has its old id, and isn't imported again.
-  const fresh = calls.filter(call => !there.get(call)!.length && !onFile.some(({ id }) => id === call.id))
-  const error = await write(account, fresh, refilled, corrected)
-  if (error !== null) return { ...nothing, error }
+  const fresh = calls.filter(call => !onFileByCall.get(call)!.length && !onFile.some(({ id }) => id === call.id))
+  const error = await writeCalls(account, fresh, refilled, corrected)
+  if (error !== null) return { ...nothingImported, error }
   const written = [...fresh, ...refilled, ...corrected]
   return {
     added: fresh.length,

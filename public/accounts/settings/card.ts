@@ -4,22 +4,22 @@ import { client, refusal } from '../../page/index.ts'
 import { holderOf, norm } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { distributorRules } from '../load.ts'
-import { refill, type RecordCard, type Step } from '../record/cards.ts'
+import { refill, type RecordCard, type SaveOutcome } from '../record/cards.ts'
 import { accountWith, page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { renderCountHints, syncCounts, wireCounts } from './counts.ts'
-import { CHECKS, FIELDS, rnPct, type Typed } from './fields.ts'
+import { CHECKS, FIELDS, rnPct, type TypedSettings } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
-interface State {
+interface NameAndSettings {
   name: string
-  settings: Typed
+  settings: TypedSettings
 }
 
 const nameBox = () => controlOf('f_', 'acct_name')
 
 /** Saves the account's name. That comes first, so that a refused name stops the save before anything is written. */
-async function saveName(account: Account, name: string, known: string): Promise<Step> {
+async function saveName(account: Account, name: string, known: string): Promise<SaveOutcome> {
   if (!name) return { failed: 'An account needs a name.' }
   const other = page.ALL.find(({ id, name: taken }) => id !== account.id && norm(taken) === norm(name))
   if (other && norm(name) !== norm(account.name))
@@ -33,11 +33,11 @@ async function saveName(account: Account, name: string, known: string): Promise<
 
 const sayValue: SayValue = (column, stands) => {
   const field = FIELDS.find(one => one.column === column)
-  const shows = field?.percent ? rnPct(stands as number | null) : stands
-  return sayValueNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shows)
+  const shownValue = field?.percent ? rnPct(stands as number | null) : stands
+  return sayValueNow(field?.label ?? CHECKS.find(one => one.column === column)!.label, shownValue)
 }
 
-async function saveSettings({ id: account_id, distributor_id }: Account, now: Typed, known: Typed) {
+async function saveSettings({ id: account_id, distributor_id }: Account, now: TypedSettings, known: TypedSettings) {
   const row = { key: { account_id }, now, known, rest: { distributor_id } } as FormRow<'rn_account_settings'>
   const answer = await saveRows(client, 'rn_account_settings', [row], sayValue)
   const why = refusal(answer, 0)
@@ -51,12 +51,12 @@ async function saveSettings({ id: account_id, distributor_id }: Account, now: Ty
 }
 
 /** A note if another account has the same number: on paper the two would look like one store. */
-function sharedNumber({ id }: Account, { account_no }: Typed): string | undefined {
+function sharedNumberNote({ id }: Account, { account_no }: TypedSettings): string | undefined {
   const other = accountWith(holderOf(account_no as string | null, page.SETTINGS.values(), id))
   return other && `${other.name} has account # ${account_no}, too.`
 }
 
-export const settingsCard: RecordCard<State> = {
+export const settingsCard: RecordCard<NameAndSettings> = {
   at: 'f_form',
   async read(account) {
     await Promise.all([readTermPending(account), distributorRules])
@@ -80,7 +80,7 @@ export const settingsCard: RecordCard<State> = {
     const known = isHeld ? { ...was.settings, terms } : was.settings
     const refused = await saveSettings(account, now.settings, known)
     if (refused) return { failed: refused.failed, ...(refused.isHeard && { known: { ...was, name: now.name } }) }
-    const shared = 'account_no' in changesOf(now.settings, was.settings) && sharedNumber(account, now.settings)
+    const shared = 'account_no' in changesOf(now.settings, was.settings) && sharedNumberNote(account, now.settings)
     const step = isHeld ? await sendTerms(account, terms) : {}
     return { ...step, note: [shared, step.note].filter(Boolean).join(' ') }
   },

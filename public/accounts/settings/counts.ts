@@ -12,25 +12,26 @@ export const setRoster = (rows: () => Counted[]): void => {
   roster = rows
 }
 
-const listed = (kind: string | undefined) =>
+const countListed = (kind: string | undefined) =>
   roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
 
-const isCounting = (box: HTMLInputElement) => box.dataset.counts === 'yes'
+/** Whether the box shows how many people are on the card, because nobody has typed a number there. */
+const showsCount = (box: HTMLInputElement) => box.dataset.counts === 'yes'
 
 export function syncCounts(): void {
   for (const { column, counts } of COUNTED) {
     const box = controlOf('f_', column)
-    if (isCounting(box)) box.value = String(listed(counts) || '')
+    if (showsCount(box)) box.value = String(countListed(counts) || '')
   }
 }
 
 export function renderCountHints(): void {
   for (const { column, counts } of COUNTED) {
     const box = controlOf('f_', column)
-    const n = listed(counts)
-    const differs = !isCounting(box) && /^\d+$/.test(box.value.trim()) && Number(box.value) !== n
+    const n = countListed(counts)
+    const differs = !showsCount(box) && /^\d+$/.test(box.value.trim()) && Number(box.value) !== n
     const hint = $(`f_${column}_hint`)
-    hint.textContent = isCounting(box) ? 'counted below' : differs ? `${n} listed below` : ''
+    hint.textContent = showsCount(box) ? 'counted below' : differs ? `${n} listed below` : ''
     hint.classList.toggle('gold', differs)
   }
 }

@@ -72,12 +72,14 @@ export const FIELDS: Field[] = [
   number('ppl', 'technician_count', 'Technicians', { min: 0, max: 999, counts: 'technician' }),
 ]
 
+/** The tick boxes. `by`: whether one is ticked in a new account. */
 export const CHECKS = [
   { column: 'po_required', label: 'Purchase order required', by: false },
   { column: 'is_delivery', label: 'Delivered', by: false },
   { column: 'active', label: 'Active — still on the route', by: true },
 ] as const
 
+/** The boxes for headcounts. */
 export const COUNTED = FIELDS.filter(({ counts }) => counts)
 
 export const TERMS = ['Net 30', 'COD', ...Object.values(PAY_WAYS).map(({ word }) => word)]
@@ -99,7 +101,7 @@ export function valueToStore({ kind, step, percent }: Field, typed: string): str
   return percent ? Math.round(figure * 10_000) / 1_000_000 : figure
 }
 
-export type Typed = Partial<Record<keyof Settings, string | number | boolean | null>>
+export type TypedSettings = Partial<Record<keyof Settings, string | number | boolean | null>>
 
 /** Whether anything was filled in. Tick boxes don't count, because they have defaults. */
-export const hasAnything = (typed: Typed): boolean => FIELDS.some(({ column }) => (typed[column] ?? '') !== '')
+export const hasAnything = (typed: TypedSettings): boolean => FIELDS.some(({ column }) => (typed[column] ?? '') !== '')

@@ -1,7 +1,7 @@
 // The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isDistributor, page, type Settings } from '../state.ts'
-import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type Typed } from './fields.ts'
+import { boxText, CHECKS, FIELDS, rnPct, TERMS, valueToStore, type TypedSettings } from './fields.ts'
 
 export type Prefix = 'm_' | 'f_'
 type Field = (typeof FIELDS)[number]
@@ -9,7 +9,7 @@ type Control = HTMLInputElement | HTMLSelectElement
 
 export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $<HTMLInputElement>(prefix + column)
 
-function control(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {
+function controlHtml(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {
   const id = prefix + column
   if (kind === 'list') return html`<select id="${id}"></select>`
   if (kind === 'terms')
@@ -21,13 +21,13 @@ function control(prefix: Prefix, { column, kind, min, max, step, length }: Field
   }${step && html` step="${step}"`}>`
 }
 
-const field = (prefix: Prefix, one: Field): Markup =>
-  html`<label class="f${one.wide && ' wide'}">${one.label} ${control(prefix, one)}${
+const fieldHtml = (prefix: Prefix, one: Field): Markup =>
+  html`<label class="f${one.wide && ' wide'}">${one.label} ${controlHtml(prefix, one)}${
     (one.hint || one.counts) && html`<small id="${prefix}${one.column}_hint">${one.hint}</small>`
   }</label>`
 
-const group = (prefix: Prefix, wanted: Field['group']) =>
-  FIELDS.filter(one => one.group === wanted).map(one => field(prefix, one))
+const groupHtml = (prefix: Prefix, wanted: Field['group']) =>
+  FIELDS.filter(one => one.group === wanted).map(one => fieldHtml(prefix, one))
 
 export function renderForm(prefix: Prefix, grid: Element, checks: Element): void {
   draw(
@@ -35,7 +35,7 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
     html`
     <div class="fields">
       ${prefix === 'f_' && html`<label class="f wide">Name <input id="f_acct_name" autocomplete="off"></label>`}
-      ${group(prefix, 'acct')}
+      ${groupHtml(prefix, 'acct')}
     </div>
     <div id="${prefix}billOff" class="row">
       <button type="button" class="btn sm" data-bill="on">+ Bills to a different address</button>
@@ -44,10 +44,10 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
     <div id="${prefix}billOn" hidden>
       <div class="row"><h3>Bill to</h3>
         <button type="button" class="btn quiet sm" data-bill="off" title="Bill to the account's own address instead">use the address above</button></div>
-      <div class="fields">${group(prefix, 'bill')}</div>
+      <div class="fields">${groupHtml(prefix, 'bill')}</div>
     </div>
     <h3>Headcount</h3>
-    <div class="fields">${group(prefix, 'ppl')}</div>`,
+    <div class="fields">${groupHtml(prefix, 'ppl')}</div>`,
   )
   draw(
     checks,
@@ -72,10 +72,10 @@ function showBill(prefix: Prefix, on: boolean, pressed = false): void {
   for (const column of pressed && !on ? billColumns : []) controlOf(prefix, column).value = ''
 }
 
-const unlisted = '(the one on file — the list could not be read just now)'
+const unlistedWords = '(the one on file — the list could not be read just now)'
 
 /** Adds a value that the list lacks, so that it can be chosen. */
-export function offer(select: Control, value: string, words = unlisted): void {
+export function addOption(select: Control, value: string, words = unlistedWords): void {
   if (!value || [...(select as HTMLSelectElement).options].some(option => option.value === value)) return
   const option = new Option(words, value)
   option.dataset.marked = ''
@@ -83,9 +83,9 @@ export function offer(select: Control, value: string, words = unlisted): void {
 }
 
 /** Chooses a value, also one that is not offered: a save must not write blank over what a list cannot show. */
-export function choose(select: Control, value: string, words?: string): void {
+export function chooseOption(select: Control, value: string, words?: string): void {
   for (const option of select.querySelectorAll('[data-marked]')) option.remove()
-  offer(select, value, words)
+  addOption(select, value, words)
   select.value = value
 }
 
@@ -108,7 +108,7 @@ export function fillLists(): void {
             html`<option value="${id}"${column === 'price_list_id' && isWithheld(id) && html` disabled`}>${name}</option>`,
         )}`,
       )
-      choose(select, value)
+      chooseOption(select, value)
     }
   }
 }
@@ -118,8 +118,8 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
   for (const one of FIELDS) {
     const box = controlOf(prefix, one.column)
     const value = boxText(one, row)
-    if (one.kind === 'list') choose(box, value)
-    else if (one.kind === 'terms') choose(box, value, `${value} (as imported)`)
+    if (one.kind === 'list') chooseOption(box, value)
+    else if (one.kind === 'terms') chooseOption(box, value, `${value} (as imported)`)
     else box.value = value
     if (one.percent) box.dataset.whole = String(row?.[one.column] ?? '')
     if (prefix === 'f_' && one.counts) box.dataset.counts = value ? 'no' : 'yes'
@@ -137,10 +137,10 @@ function valueOf(one: Field, { value, dataset: { counts, whole } }: Control): st
   return whole && value === rnPct(whole) ? Number(whole) : valueToStore(one, value)
 }
 
-export function readForm(prefix: Prefix): Typed {
+export function readForm(prefix: Prefix): TypedSettings {
   const typed = FIELDS.map(one => [one.column, valueOf(one, controlOf(prefix, one.column))])
   return Object.fromEntries([
     ...typed,
     ...CHECKS.map(({ column }) => [column, controlOf(prefix, column).checked]),
-  ]) as Typed
+  ]) as TypedSettings
 }

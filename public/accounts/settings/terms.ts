@@ -1,9 +1,9 @@
 // Payment terms: a change by a login that may not approve it becomes a request. The account keeps its terms until that is approved.
 import type { Row } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
-import type { Step } from '../record/cards.ts'
+import type { SaveOutcome } from '../record/cards.ts'
 import { page, settingsOf, type Account } from '../state.ts'
-import { choose, controlOf, offer } from './form.ts'
+import { addOption, chooseOption, controlOf } from './form.ts'
 
 /** The open account's request for other payment terms, while it waits for approval. */
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
@@ -29,9 +29,9 @@ export function showTerms(): void {
   if (asked) {
     const box = controlOf('f_', 'terms')
     const { value: inForce } = box
-    choose(box, asked, asked)
+    chooseOption(box, asked, asked)
     // The terms in force can still be chosen, which withdraws the request.
-    offer(box, inForce, `${inForce} (as imported)`)
+    addOption(box, inForce, `${inForce} (as imported)`)
   }
   markTerms()
 }
@@ -54,14 +54,17 @@ function planTerms(typed: string | null, inForce: string | null, isPending: bool
 }
 
 /** Requests the payment terms that were typed, or corrects or withdraws the request that waits. The other settings are saved already. */
-export async function sendTerms(account: Account, typed: string | null): Promise<Step> {
+export async function sendTerms(account: Account, typed: string | null): Promise<SaveOutcome> {
   const inForce = settingsOf(account.id)?.terms || null
   // A request may be on file already: from a colleague, or from an earlier press that got no answer.
-  const { data: open, error } = await openRequest(account)
-  if (!error) TERM_PENDING = open
-  const plan = planTerms(typed, inForce, !!open)
-  const send = { ask: () => ask(account, typed!, open), withdraw: () => withdraw(open!) }
-  const { failed, note }: Step = error ? { failed: error.message } : plan ? await send[plan]() : {}
+  const { data: waitingRequest, error } = await openRequest(account)
+  if (!error) TERM_PENDING = waitingRequest
+  const plan = planTerms(typed, inForce, !!waitingRequest)
+  const send = {
+    ask: () => requestTerms(account, typed!, waitingRequest),
+    withdraw: () => withdrawTerms(waitingRequest!),
+  }
+  const { failed, note }: SaveOutcome = error ? { failed: error.message } : plan ? await send[plan]() : {}
   markTerms()
   if (!failed) return { note }
   return {
@@ -73,26 +76,30 @@ export async function sendTerms(account: Account, typed: string | null): Promise
 }
 
 /** Requests other terms for an account, which need not be open. A request that waits already stays. */
-export async function askForTerms(account: Account, new_terms: string): Promise<Step> {
-  const waiting = async (): Promise<Step | null> => {
+export async function askForTerms(account: Account, new_terms: string): Promise<SaveOutcome> {
+  const waiting = async (): Promise<SaveOutcome | null> => {
     const { data: open, error } = await openRequest(account)
     if (error) return { failed: error.message }
     return open && { note: `A terms change to ${open.new_terms} is waiting for approval already.` }
   }
   const before = await waiting()
   if (before) return before
-  const asked = await ask(account, new_terms, null)
+  const asked = await requestTerms(account, new_terms, null)
   // The request may fail because one is on file: somebody else has sent it in the same moment, or this one was saved and only the answer was lost.
   return asked.failed ? ((await waiting()) ?? asked) : asked
 }
 
-async function ask(account: Account, new_terms: string, open: typeof TERM_PENDING): Promise<Step> {
+async function requestTerms(
+  account: Account,
+  new_terms: string,
+  waitingRequest: typeof TERM_PENDING,
+): Promise<SaveOutcome> {
   const answer =
-    open?.new_terms === new_terms
-      ? { data: [open], error: null }
-      : open
+    waitingRequest?.new_terms === new_terms
+      ? { data: [waitingRequest], error: null }
+      : waitingRequest
         ? // oxlint-disable-next-line fieldhand/one-way -- corrects a request that still waits
-          await table().update({ new_terms }).eq('id', open.id).eq('status', 'requested').select()
+          await table().update({ new_terms }).eq('id', waitingRequest.id).eq('status', 'requested').select()
         : await table()
             .insert({
               distributor_id: account.distributor_id,
@@ -106,14 +113,14 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
   if (failed !== null) return { failed }
   const pending = answer.data![0]!
   if (page.CURRENT?.id === account.id) TERM_PENDING = pending
-  const kept = open ? settingsOf(account.id)?.terms : pending.old_terms
+  const kept = waitingRequest ? settingsOf(account.id)?.terms : pending.old_terms
   return { note: `Terms change to ${new_terms} sent for approval — ${keepsWords(kept)}.` }
 }
 
-async function withdraw({ id }: { id: string }): Promise<Step> {
-  const left = () => table().select('id').eq('id', id).eq('status', 'requested')
+async function withdrawTerms({ id }: { id: string }): Promise<SaveOutcome> {
+  const stillWaiting = () => table().select('id').eq('id', id).eq('status', 'requested')
   // oxlint-disable-next-line fieldhand/one-way -- withdraws a request
-  const failed = await deleteRefusal(await table().delete().eq('id', id).select('id'), 1, left)
+  const failed = await deleteRefusal(await table().delete().eq('id', id).select('id'), 1, stillWaiting)
   if (failed !== null) return { failed }
   TERM_PENDING = null
   return { note: 'The terms request was withdrawn (set back to what the account holds).' }

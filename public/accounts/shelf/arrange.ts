@@ -19,7 +19,7 @@ function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'): Line
 const withMoved = (lines: Line[], from: number, to: number): Line[] =>
   lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
-function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {
+function setOrder(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {
   shelf.SHELF = lines
   shelf.SHELF_SORT = by
   renumber()
@@ -61,11 +61,11 @@ export function wireArranging(redraw: () => void): void {
     const key = (event.target as Element).closest<HTMLElement>('[data-ssort]')?.dataset.ssort as
       | typeof shelf.SHELF_SORT
       | undefined
-    if (key) arrange(sortedBy(shelf.SHELF, key), key, redraw)
+    if (key) setOrder(sortedBy(shelf.SHELF, key), key, redraw)
   })
   $('shelfList').addEventListener('pointerdown', event => {
     const row = (event.target as Element).closest('[data-grip]')?.closest<HTMLElement>('[data-srow]')
     if (row && event.button === 0)
-      dragRow(event, row, (from, to) => arrange(withMoved(shelf.SHELF, from, to), null, redraw))
+      dragRow(event, row, (from, to) => setOrder(withMoved(shelf.SHELF, from, to), null, redraw))
   })
 }

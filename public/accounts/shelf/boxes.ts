@@ -52,6 +52,7 @@ export function rateState(line: Line, { labor }: Figures): BoxState {
   }
 }
 
+/** The columns whose figure is calculated until somebody types another one. */
 export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] as const
 
 /** The calculated figure, which applies while the box is empty. The box shows it in grey. */

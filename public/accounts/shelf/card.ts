@@ -19,7 +19,7 @@ import { readPending, readPendingAgain, saveShelf, shelfNow, type LineToSave } f
 import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
-const faces = { stock: 'Stock', pricing: 'Pricing' }
+const viewNames = { stock: 'Stock', pricing: 'Pricing' }
 
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
@@ -33,21 +33,21 @@ let drawnFor = ''
 export function renderShelf(): void {
   linesToSave = null
   // When the same view is drawn again, it stays scrolled to the same columns.
-  const before = drawnFor
+  const drawnBefore = drawnFor
   drawnFor = `${shelf.of} ${shelf.SHELF_VIEW}`
-  const scrolledBy = before === drawnFor ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
+  const scrolledBy = drawnBefore === drawnFor ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
   shelfSummary()
-  const prices = shelf.SHELF_VIEW === 'pricing'
-  document.body.classList.toggle('wideGrid', prices)
+  const isPricing = shelf.SHELF_VIEW === 'pricing'
+  document.body.classList.toggle('wideGrid', isPricing)
   draw(
     $('shelfList'),
     html`
-    <div class="switch" role="group" aria-label="What the shelf shows">${Object.entries(faces).map(
+    <div class="switch" role="group" aria-label="What the shelf shows">${Object.entries(viewNames).map(
       ([view, words]) =>
         html`<button type="button" data-sview="${view}" aria-pressed="${String(view === shelf.SHELF_VIEW)}">${words}</button>`,
     )}</div>
     ${
-      prices &&
+      isPricing &&
       html`<div class="pricebar">
       ${accountBox('sh_rate', 'labor_rate', 'Labor $/hr', 0.01)}${accountBox('sh_markup', 'markup', 'Markup %', 0.1)}
       <p class="sub">Rate and markup belong to the account, so they move every line at once. Type over a Labor $ or Retail to decide that line instead;
@@ -104,7 +104,7 @@ function seedShelf(account: Account): void {
   void refreshCosts(account)
 }
 
-function valueTyped(key: string, typed: string): unknown {
+function valueOfTyped(key: string, typed: string): unknown {
   if (key === 'part_no' || key === 'service_label') return typed
   const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)
   if (Number.isNaN(figure)) return null
@@ -120,7 +120,7 @@ function onEdit(box: HTMLInputElement): void {
     if (key === 'active') shelfTr(i)!.classList.toggle('off', !box.checked)
     return
   }
-  assign(line, { [key]: valueTyped(key, box.value) })
+  assign(line, { [key]: valueOfTyped(key, box.value) })
   // Later imports leave a "manual" line alone. A stock level doesn't need that: no import changes it.
   if (key !== 'par') line.source = 'manual'
   if (removeShopMark(line, key)) {
@@ -182,7 +182,7 @@ async function showView(view: 'stock' | 'pricing'): Promise<void> {
   }
 }
 
-function onPress(button: HTMLElement): void {
+function pressInShelf(button: HTMLElement): void {
   const { sview, restore, remove, sadd } = button.dataset
   if (sview) void showView(sview as 'stock' | 'pricing')
   if (sadd !== undefined) addLine()
@@ -223,7 +223,7 @@ export function wireShelf(): void {
   })
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
-    if (button) onPress(button)
+    if (button) pressInShelf(button)
   })
   wireArranging(renderShelf)
   for (const [id, act] of [

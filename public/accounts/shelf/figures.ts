@@ -3,9 +3,9 @@ import { rnPct } from '../settings/fields.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'
 import { keyOf, shelf, type Line } from './lines.ts'
-import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, type Terms } from './pricing.ts'
+import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, type Rates } from './pricing.ts'
 
-export function termsNow(): Terms {
+export function ratesNow(): Rates {
   const { value } = controlOf('f_', 'markup')
   const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]
   // The box shows the saved markup rounded. As long as nobody types another one, the saved one is used with all of its decimals, as in the database.
@@ -17,11 +17,12 @@ export function termsNow(): Terms {
 export interface Figures {
   price: PriceRow
   labor: LaborRow
+  /** What the service costs the customer. */
   total: number | null
 }
 
-export function figuresOf(line: Line, terms = termsNow()): Figures {
-  const price = priceRow(line, shelf.COSTS.get(keyOf(line.part_no)) ?? null, terms)
-  const labor = laborRow(line, terms)
+export function figuresOf(line: Line, rates = ratesNow()): Figures {
+  const price = priceRow(line, shelf.COSTS.get(keyOf(line.part_no)) ?? null, rates)
+  const labor = laborRow(line, rates)
   return { price, labor, total: totalService(line, price, labor) }
 }

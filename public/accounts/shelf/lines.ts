@@ -15,7 +15,7 @@ export type Line = Partial<ShelfLine> & {
 }
 
 /** The columns of a line that hold numbers. */
-export const figures = [
+export const figureColumns = [
   'par',
   'advisor_incentive',
   'tech_incentive',
@@ -31,7 +31,8 @@ export const figures = [
   'markup',
 ] as const
 
-export interface Request {
+/** A request to change a line's incentives that waits for approval: from the `old` shares to the `new` ones. */
+export interface WaitingChange {
   id: string
   part_no: string
   old: Triplet
@@ -45,6 +46,7 @@ export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive']
 export const shelf = {
   /** The account that the shelf belongs to. */
   of: '',
+  /** The lines as they are now, saved or not. */
   SHELF: [] as Line[],
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
   /** The column that the lines were last sorted by; null once somebody has dragged one. */
@@ -52,12 +54,12 @@ export const shelf = {
   /** The incentives in force, by line, as last read or written. */
   SHELF_LIVE: new Map<string, Triplet>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
-  SPIFF_PENDING: null as Map<string, Request> | null,
+  SPIFF_PENDING: null as Map<string, WaitingChange> | null,
   /**
    * By line: the requests from `SPIFF_PENDING` that the boxes show, and those that were made on this page. A save withdraws no others, because nobody
    * has seen them here.
    */
-  SPIFF_SHOWN: new Map<string, Request>(),
+  SPIFF_SHOWN: new Map<string, WaitingChange>(),
   /** What a container costs, by the part's key. */
   COSTS: new Map<string, number>(),
   /** Incentives that differ from those of the territory's other accounts: a note for the tooltip, by part number in capitals. */
@@ -86,7 +88,7 @@ export const keyOf = (part: string | null | undefined): string =>
 
 /** Whether a line holds anything: a part number, a description or a figure. */
 export const saysAnything = (line: Line): boolean =>
-  !!(line.part_no.trim() || line.service_label?.trim()) || figures.some(key => num(line[key]) !== null)
+  !!(line.part_no.trim() || line.service_label?.trim()) || figureColumns.some(key => num(line[key]) !== null)
 
 /** The lines that have a part number. */
 export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
@@ -111,15 +113,15 @@ export function keepPartsOnRows(): void {
  * spells it.
  */
 export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
-  const first = new Map<string, string>()
+  const spellings = new Map<string, string>()
   const twice = new Map<string, string>()
   for (const line of lines) {
     const part_no = line.part_no.trim()
     if (!part_no) continue
     const key = keyOf(part_no)
-    const met = first.get(key)
-    if (met === undefined) first.set(key, part_no)
-    else twice.set(key, met)
+    const firstSpelling = spellings.get(key)
+    if (firstSpelling === undefined) spellings.set(key, part_no)
+    else twice.set(key, firstSpelling)
   }
   return twice
 }
@@ -131,13 +133,14 @@ export const incSame = (one: Triplet, other: Triplet): boolean => one.every((sha
  * A line's incentives (advisor, technician, ALT) as they will be if the request is approved. One that the request doesn't change keeps its present
  * value.
  */
-export const incAsked = (request: Pick<Request, 'old' | 'new'>, inForce: Triplet): Triplet =>
+export const incAsked = (request: Pick<WaitingChange, 'old' | 'new'>, inForce: Triplet): Triplet =>
   inForce.map((share, i) => (request.new[i] === request.old[i] ? share : request.new[i]!))
 export const incMoney = (share: number | null | undefined): string =>
   share === null || share === undefined ? '—' : `$${inCents(share)}`
 
 export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
 
+/** Gives each line its present place in the order, which is what a save stores. */
 export function renumber(): void {
   for (const [i, line] of shelf.SHELF.entries()) line.sort = i
 }

@@ -7,9 +7,11 @@ import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 interface Mark {
   cls: 'pending' | 'shopedit' | 'odd'
   title: string
+  /** Whether a touch screen shows the title as soon as somebody is in the box. */
   isFact: boolean
 }
 
+/** Who at the store has changed a figure, when, and what it was before. */
 interface ShopEdit {
   name?: string | null
   at?: string | null
@@ -20,12 +22,12 @@ const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, Shop
 
 function pendingMark(line: Line, key: string): Mark | null {
   const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
-  const share = INC_KEYS.indexOf(key as (typeof INC_KEYS)[number])
-  if (!request || share < 0 || request.old[share] === request.new[share]) return null
-  const inForce = (shelf.SHELF_LIVE.get(line.id ?? '') ?? request.old)[share]
+  const shareIndex = INC_KEYS.indexOf(key as (typeof INC_KEYS)[number])
+  if (!request || shareIndex < 0 || request.old[shareIndex] === request.new[shareIndex]) return null
+  const inForce = (shelf.SHELF_LIVE.get(line.id ?? '') ?? request.old)[shareIndex]
   const title = page.SPIFF_HOLD
     ? `Waiting for approval — invoicing still uses ${incMoney(inForce)} until it is approved`
-    : `A change to ${incMoney(request.new[share])} is waiting for approval on the Requests card`
+    : `A change to ${incMoney(request.new[shareIndex])} is waiting for approval on the Requests card`
   return { cls: 'pending', title, isFact: true }
 }
 
@@ -35,16 +37,16 @@ export function markOf(line: Line, key: string): Mark | null {
     const title = `Changed by ${edit.name || 'the account'} on ${usDayAt(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
     return { cls: 'shopedit', title, isFact: true }
   }
-  const odd =
+  const oddWords =
     (key === 'advisor_incentive' || key === 'tech_incentive') && shelf.OUTLIERS.get(line.part_no.trim().toUpperCase())
-  return pendingMark(line, key) ?? (odd ? { cls: 'odd', title: odd, isFact: true } : null)
+  return pendingMark(line, key) ?? (oddWords ? { cls: 'odd', title: oddWords, isFact: true } : null)
 }
 
 /** Removes the mark of the store's manager from a figure that the rep has typed over. Returns whether there was one. */
 export function removeShopMark(line: Line, key: string): boolean {
   const edits = editsOf(line)
   if (!edits?.[key]) return false
-  const { [key]: gone, ...left } = edits
+  const { [key]: removedMark, ...left } = edits
   line.shop_edits = Object.keys(left).length ? (left as Line['shop_edits']) : null
-  return !!gone
+  return !!removedMark
 }

@@ -5,29 +5,30 @@ import { page } from '../state.ts'
 import { shelf } from './lines.ts'
 import { num } from './pricing.ts'
 
-interface Paid {
+interface LineIncentives {
   account_id: string
   part_no: string
   advisor_incentive: number | null
   tech_incentive: number | null
 }
 
-function outliersIn(rows: Paid[], account: string): Map<string, string> {
+function outliersIn(rows: LineIncentives[], account: string): Map<string, string> {
   const byPart = new Map<string, Map<string, string>>()
   for (const row of rows) {
     const [advisor, tech] = [num(row.advisor_incentive) ?? 0, num(row.tech_incentive) ?? 0]
     if (advisor + tech <= 0) continue
     const part = row.part_no.trim().toUpperCase()
-    const pairs = byPart.get(part) ?? new Map<string, string>()
-    if (!pairs.has(row.account_id)) pairs.set(row.account_id, `${advisor}/${tech}`)
-    byPart.set(part, pairs)
+    const sharesByAccount = byPart.get(part) ?? new Map<string, string>()
+    if (!sharesByAccount.has(row.account_id)) sharesByAccount.set(row.account_id, `${advisor}/${tech}`)
+    byPart.set(part, sharesByAccount)
   }
   const found = new Map<string, string>()
-  for (const [part, pairs] of byPart) {
-    const own = pairs.get(account)
-    const others = [...pairs].filter(([id]) => id !== account).map(([, pair]) => pair)
-    const agree = others.length > 1 && others.every(pair => pair === others[0])
-    if (own && agree && own !== others[0]) found.set(part, `${others.length} other accounts pay ${others[0]} here`)
+  for (const [part, sharesByAccount] of byPart) {
+    const ownShares = sharesByAccount.get(account)
+    const otherShares = [...sharesByAccount].filter(([id]) => id !== account).map(([, pair]) => pair)
+    const areAlike = otherShares.length > 1 && otherShares.every(pair => pair === otherShares[0])
+    if (ownShares && areAlike && ownShares !== otherShares[0])
+      found.set(part, `${otherShares.length} other accounts pay ${otherShares[0]} here`)
   }
   return found
 }

@@ -1,9 +1,9 @@
 // Repaints what depends on a keystroke, in place: redrawing the row would take the cursor out of its box.
 import { $, assign, element, redraw } from '../../theme/index.ts'
 import { calculatedText, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
-import { figuresOf, termsNow } from './figures.ts'
+import { figuresOf, ratesNow } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
-import { computed, isDupe, isReworded, partFlag, restoreButton, restoreTitle, wordingOf } from './rows.ts'
+import { computedCells, isDupe, isReworded, partFlag, restoreButton, restoreTitle, wordingOf } from './rows.ts'
 import { shelfSummary } from './summary.ts'
 
 export const shelfTr = (i: number): HTMLElement | null => {
@@ -22,7 +22,7 @@ function setProperties(box: HTMLInputElement, values: Partial<HTMLInputElement>)
 }
 
 /** Repaints the part numbers of the lines in `typed`, and of other lines if the typing has made them duplicates, or has ended that. */
-function paintFlags(typed: Set<number>): void {
+function paintPartNumbers(typed: Set<number>): void {
   const twice = shelfDupes()
   for (const [i, line] of shelf.SHELF.entries()) {
     if (!typed.has(i) && isDupe(line, twice) === !!line._wasDupe) continue
@@ -60,24 +60,25 @@ function redrawWording(i: number): void {
 export function redrawShelfRows(rows: Iterable<number>): void {
   const typed = new Set(rows)
   for (const i of typed) redrawWording(i)
-  paintFlags(typed)
+  paintPartNumbers(typed)
 }
 
 /** Leaves a box alone while somebody types in it, and keeps the tooltip that says what the store's manager has changed. */
-function setState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
+function showBoxState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
   setProperties(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })
   box.classList.toggle('edited', readOnly || !!value)
 }
 
-export function repriceRow(i: number, terms = termsNow()): void {
+export function repriceRow(i: number, rates = ratesNow()): void {
   const row = shelfTr(i)
   if (!row || shelf.SHELF_VIEW !== 'pricing') return
   const line = shelf.SHELF[i]!
-  const figures = figuresOf(line, terms)
-  for (const [cls, content] of Object.entries(computed(line, figures))) redraw(row.querySelector(`.${cls}`)!, content)
-  setState(boxIn(row, 'labor_rate')!, rateState(line, figures))
-  setState(boxIn(row, 'markup')!, markupState(line, figures))
+  const figures = figuresOf(line, rates)
+  for (const [cls, content] of Object.entries(computedCells(line, figures)))
+    redraw(row.querySelector(`.${cls}`)!, content)
+  showBoxState(boxIn(row, 'labor_rate')!, rateState(line, figures))
+  showBoxState(boxIn(row, 'markup')!, markupState(line, figures))
   for (const key of OVERRIDES) {
     const box = boxIn(row, key)!
     setProperties(box, { placeholder: calculatedText(key, figures) })
@@ -86,6 +87,6 @@ export function repriceRow(i: number, terms = termsNow()): void {
 }
 
 export function repriceAll(): void {
-  const terms = termsNow()
-  for (const i of shelf.SHELF.keys()) repriceRow(i, terms)
+  const rates = ratesNow()
+  for (const i of shelf.SHELF.keys()) repriceRow(i, rates)
 }

@@ -14,7 +14,7 @@ export function num(figure: Figure): number | null {
 export const inCents = (amount: number): string => toCents(amount).toFixed(2)
 
 /** The account's labor rate and markup. A line of the shelf may have its own. */
-export interface Terms {
+export interface Rates {
   /** The labor rate, in dollars per hour. */
   rate: number | null
   /** The markup as a fraction: 0.5 is 50 %. */
@@ -47,7 +47,7 @@ export interface PriceRow {
   markup: number | null
 }
 
-export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRow {
+export function priceRow(line: Line, cost: number | null, rates: Rates): PriceRow {
   const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
   const shares = [line.advisor_incentive, line.tech_incentive, line.alt_incentive].map(num)
   const inc = shares.every(share => share === null)
@@ -55,15 +55,15 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
     : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const svcPerCont = gallons > 0 && quarts > 0 ? (gallons * 4) / quarts : null
   const incCalc = inc === null ? null : toCents(inc * (svcPerCont ?? 1))
-  const decided = num(line.container_incentive)
-  const incBilled = decided ?? incCalc
+  const typedIncentive = num(line.container_incentive)
+  const incBilled = typedIncentive ?? incCalc
   const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
   const [ownMarkup, ownRetail] = [num(line.markup), num(line.retail_price)]
   const incentives = {
     inc,
     svcPerCont,
     incCalc,
-    incManual: decided !== null,
+    incManual: typedIncentive !== null,
     incBilled,
     shortfall: incBilled === null ? null : toCents((incCalc ?? 0) - incBilled),
     retailIsManual: ownRetail !== null,
@@ -83,7 +83,7 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
   }
   const costPerService = (cost / Math.max(gallons * 4, 1)) * (quarts > 0 ? quarts : 1)
   const basis = costPerService + (incPerSvc ?? 0)
-  const markupForBasis = ownMarkup ?? terms.markup
+  const markupForBasis = ownMarkup ?? rates.markup
   const computedRetail = basis * (1 + markupForBasis)
   return {
     ...incentives,
@@ -99,14 +99,17 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
 }
 
 export interface LaborRow {
+  /** The hourly rate of the line, or else of the account; and what the line's time costs at it. */
   rateForTime: number | null
   computed: number | null
+  /** Whether somebody has typed the labor's price. */
   isManual: boolean
+  /** The hourly rate that the price amounts to, and the price that applies. */
   rateInForce: number | null
   charge: number | null
 }
 
-export function laborRow(line: Line, { rate }: Terms): LaborRow {
+export function laborRow(line: Line, { rate }: Rates): LaborRow {
   const [time, typed] = [num(line.labor_time), num(line.labor_price)]
   const rateForTime = num(line.labor_rate) ?? rate
   const computed = time === null || rateForTime === null ? null : time * rateForTime

@@ -3,7 +3,7 @@ import { rnToday, saveWorkbook, type Cell } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { figuresOf, termsNow, type Figures } from './figures.ts'
+import { figuresOf, ratesNow, type Figures } from './figures.ts'
 import { liveShelf, type Line } from './lines.ts'
 import { repriceAll } from './paint.ts'
 import { inCents, num } from './pricing.ts'
@@ -11,37 +11,37 @@ import { shelfSummary } from './summary.ts'
 
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
-const own = (key: keyof Line) => (line: Line) => (num(line[key] as number | null) === null ? '' : 'yes')
-const figure = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
+const setByHand = (key: keyof Line) => (line: Line) => (num(line[key] as number | null) === null ? '' : 'yes')
+const figureIn = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
 
 const SHEET_COLS: Column[] = [
   ['Part #', line => line.part_no],
   ['Description', line => line.service_label ?? ''],
-  ['Stock level', figure('par')],
+  ['Stock level', figureIn('par')],
   ['In revenue', line => (line.in_revenue === false ? 'no' : 'yes')],
   ['Cost', (_, { price }) => price.cost],
   ['Cost + inc', (_, { price }) => price.basis],
   ['Markup %', (_, { price }) => price.markup && Math.round(price.markup * 10_000) / 100],
-  ['Markup set by hand', own('markup')],
+  ['Markup set by hand', setByHand('markup')],
   ['Retail', (_, { price }) => price.retail],
-  ['Retail set by hand', own('retail_price')],
-  ["Add'l parts", figure('additional_parts')],
-  ['Advisor', figure('advisor_incentive')],
-  ['Tech', figure('tech_incentive')],
-  ['ALT', figure('alt_incentive')],
+  ['Retail set by hand', setByHand('retail_price')],
+  ["Add'l parts", figureIn('additional_parts')],
+  ['Advisor', figureIn('advisor_incentive')],
+  ['Tech', figureIn('tech_incentive')],
+  ['ALT', figureIn('alt_incentive')],
   ['Inc/unit', (_, { price }) => price.incBilled],
-  ['Inc/unit set by hand', own('container_incentive')],
+  ['Inc/unit set by hand', setByHand('container_incentive')],
   ['Inc/unit calculated', (_, { price }) => price.incCalc],
   ['Cost/unit', (_, { price }) => price.costAllIn],
   ['Labor/hr', (_, { labor }) => labor.rateInForce],
-  ['Rate set by hand', own('labor_rate')],
-  ['Time', figure('labor_time')],
+  ['Rate set by hand', setByHand('labor_rate')],
+  ['Time', figureIn('labor_time')],
   ['Labor $', (_, { labor }) => labor.charge],
-  ['Labor set by hand', own('labor_price')],
+  ['Labor set by hand', setByHand('labor_price')],
   ['Total service', (_, { total }) => total],
   ['Cost/svc', (_, { price }) => price.costPerService],
-  ['Gallons', figure('size_gallons')],
-  ['Qts/service', figure('qts_per_service')],
+  ['Gallons', figureIn('size_gallons')],
+  ['Qts/service', figureIn('qts_per_service')],
   ['Source', line => line.source || 'card'],
 ]
 
@@ -49,11 +49,11 @@ const toFourPlaces = (value: Cell | undefined): Cell =>
   typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : (value ?? null)
 
 function sheetRows(): Cell[][] {
-  const terms = termsNow()
+  const rates = ratesNow()
   return [
     SHEET_COLS.map(([heading]) => heading),
     ...liveShelf().map(line => {
-      const figures = figuresOf(line, terms)
+      const figures = figuresOf(line, rates)
       return SHEET_COLS.map(([, value]) => toFourPlaces(value(line, figures)))
     }),
   ]
@@ -71,8 +71,8 @@ export async function exportSheet(): Promise<void> {
 /** What a box says on paper: the figure that applies, also one that it only shows in grey. */
 function textOf(box: HTMLInputElement): string {
   if (box.type === 'checkbox') return box.checked ? '✓' : ''
-  const grey = box.placeholder === 'what it is' || box.dataset.k === 'part_no' ? '' : box.placeholder
-  const shown = box.value.trim() || grey
+  const greyText = box.placeholder === 'what it is' || box.dataset.k === 'part_no' ? '' : box.placeholder
+  const shown = box.value.trim() || greyText
   return shown && box.closest('.cash') ? `$${inCents(Number(shown))}` : shown
 }
 

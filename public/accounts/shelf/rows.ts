@@ -9,7 +9,7 @@ import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
 
 type Key = keyof Line
 
-interface Box {
+interface BoxOptions {
   value?: unknown
   placeholder?: string
   title?: string
@@ -20,7 +20,11 @@ interface Box {
 }
 
 /** The box for a figure or text of line `i`. `step` is 1 for boxes that take whole numbers only. */
-function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: Box): Markup {
+function box(
+  i: number,
+  key: Key,
+  { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: BoxOptions,
+): Markup {
   const line = shelf.SHELF[i]!
   const mark = markOf(line, key)
   const kind = text
@@ -78,7 +82,7 @@ export const isReworded = (line: Line): boolean =>
   !!line.service_label?.trim() && !!wordingOf(line) && wordingOf(line) !== line.service_label.trim()
 
 const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
-const remove = (i: number) =>
+const removeButton = (i: number) =>
   html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
 
 function nameCells(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
@@ -93,18 +97,18 @@ const activeTip =
 
 function stockCells(line: Line, i: number): Markup {
   const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
-  const yields =
+  const servicesTip =
     gallons > 0 && quarts > 0
       ? `${Math.floor((gallons * 4) / quarts)} services a container`
       : 'How many quarts one service uses'
-  const tick = (key: 'active' | 'in_revenue', title: string) =>
+  const tickCell = (key: 'active' | 'in_revenue', title: string) =>
     html`<td class="tickCell"><input type="checkbox" data-s="${i}" data-k="${key}"${line[key] !== false && html` checked`} title="${title}" aria-label="${title}"></td>`
   return html`
     <td class="n">${box(i, 'par', { value: line.par, step: 1 })}</td>
     <td class="n">${box(i, 'size_gallons', { value: line.size_gallons, title: 'Blank for anything sold as a unit' })}</td>
-    <td class="n">${box(i, 'qts_per_service', { value: line.qts_per_service, step: 0.1, title: yields })}</td>
-    ${tick('active', activeTip)}${tick('in_revenue', 'Counted in revenue reporting. Shop supplies usually are not.')}
-    <td class="last">${isReworded(line) && restoreButton(i, wordingOf(line))}${remove(i)}</td>`
+    <td class="n">${box(i, 'qts_per_service', { value: line.qts_per_service, step: 0.1, title: servicesTip })}</td>
+    ${tickCell('active', activeTip)}${tickCell('in_revenue', 'Counted in revenue reporting. Shop supplies usually are not.')}
+    <td class="last">${isReworded(line) && restoreButton(i, wordingOf(line))}${removeButton(i)}</td>`
 }
 
 function costCell(line: Line, { price }: Figures): Markup {
@@ -122,7 +126,7 @@ const gapMark = ({ price }: Figures): Markup | '' =>
   gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
 
 /** The computed cells, by their class: repainted in place while somebody types. */
-export const computed = (line: Line, figures: Figures): Record<string, Markup | string> => ({
+export const computedCells = (line: Line, figures: Figures): Record<string, Markup | string> => ({
   'c-cost': costCell(line, figures),
   'c-basis': pmoney(figures.price.basis),
   'c-allin': pmoney(figures.price.costAllIn),
@@ -134,39 +138,39 @@ export const computed = (line: Line, figures: Figures): Record<string, Markup | 
 function pricingCells(line: Line, i: number): Markup {
   const figures = figuresOf(line)
   const { price } = figures
-  const cells = computed(line, figures)
+  const cells = computedCells(line, figures)
   const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`
-  const cash = (key: Key, more: Box, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
-  const override = (key: (typeof OVERRIDES)[number]) =>
-    cash(key, {
+  const cashCell = (key: Key, more: BoxOptions, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
+  const overrideCell = (key: (typeof OVERRIDES)[number]) =>
+    cashCell(key, {
       value: line[key],
       placeholder: calculatedText(key, figures),
       cls: num(line[key]) === null ? '' : 'edited',
     })
-  const stated = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
+  const stateCell = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
     html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
-  const share = (key: Key) => cash(key, { value: zed(line[key] as number | null) }, 'inc')
+  const shareCell = (key: Key) => cashCell(key, { value: zed(line[key] as number | null) }, 'inc')
   const isSteep = price.costPerService !== null && price.inc !== null && price.inc > price.costPerService
-  const whatOne =
+  const unitTip =
     price.svcPerCont === null
       ? 'What one unit costs the account, spiff included'
       : `One container, spiff included — ${fmtSvc(price.svcPerCont)} services' worth`
   return html`
     ${cell('c-cost')}
     ${cell('c-basis', 'Cost per service plus the incentives — what markup is applied to')}
-    ${stated('markup', markupState(line, figures), 0.1)}
-    ${override('retail_price')}
-    ${cash('additional_parts', { value: zed(line.additional_parts) })}
-    ${share('advisor_incentive')}${share('tech_incentive')}${share('alt_incentive')}
-    ${override('container_incentive')}
-    ${cell('c-allin', whatOne)}
-    ${stated('labor_rate', rateState(line, figures), 0.01)}
+    ${stateCell('markup', markupState(line, figures), 0.1)}
+    ${overrideCell('retail_price')}
+    ${cashCell('additional_parts', { value: zed(line.additional_parts) })}
+    ${shareCell('advisor_incentive')}${shareCell('tech_incentive')}${shareCell('alt_incentive')}
+    ${overrideCell('container_incentive')}
+    ${cell('c-allin', unitTip)}
+    ${stateCell('labor_rate', rateState(line, figures), 0.01)}
     <td class="n">${box(i, 'labor_time', { value: line.labor_time, step: 0.1 })}</td>
-    ${override('labor_price')}
+    ${overrideCell('labor_price')}
     ${cell('c-total', 'Retail + additional parts + labor — what the service costs the customer')}
     ${cell('c-svc', 'Cost per quart times quarts, before incentives')}
     <td class="last">${isSteep && html`<span class="gold" title="The incentive is larger than what the service costs — worth checking">⚠</span>`}<span
-      class="c-gap">${cells['c-gap']}</span>${remove(i)}</td>`
+      class="c-gap">${cells['c-gap']}</span>${removeButton(i)}</td>`
 }
 
 const shelfRowHtml = (line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup =>
@@ -178,13 +182,13 @@ const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows
   html`<th class="sortable${key === 'par' && ' n'}" data-ssort="${key}" title="Sort the shelf by this"${rows > 1 && html` rowspan="${rows}"`}>
     <button type="button">${words}${shelf.SHELF_SORT === key && ' ▾'}</button></th>`
 
-const seasonal =
+const activeHeadTip =
   'Stocked here. Untick for something seasonal -- it keeps its stock level, spiffs and prices but drops off the count sheet.'
 
 const stockHead = (): Markup => html`<tr>
   <td></td>${sortable('part_no', 'Part #')}${sortable('service_label', 'Description')}${sortable('par', 'Stock level')}
   <th class="n" title="Container size, for a bulk fluid">Gallons</th><th class="n" title="How many quarts one service uses">Qts/svc</th>
-  <th title="${seasonal}">Active</th><th title="Counted in revenue reporting">Rev</th><td></td></tr>`
+  <th title="${activeHeadTip}">Active</th><th title="Counted in revenue reporting">Rev</th><td></td></tr>`
 
 function pricingHead(): Markup {
   const head = (words: string, title = '') => html`<th class="n" rowspan="2" title="${title}">${words}</th>`
@@ -205,12 +209,12 @@ const widths = {
 }
 
 export function shelfTable(): Markup {
-  const prices = shelf.SHELF_VIEW === 'pricing'
+  const isPricing = shelf.SHELF_VIEW === 'pricing'
   const twice = shelfDupes()
-  const share = (width: number, i: number) => (i === 2 && !prices ? 6 * width : width)
-  const columns = widths[shelf.SHELF_VIEW].map((width, i) => `minmax(${width}px, ${share(width, i)}fr)`).join(' ')
-  return html`<div class="scroll boxed"><table class="emptbl shelftbl${prices && ' pricing'}" style="--columns: ${columns}" data-nosort>
-    <thead>${prices ? pricingHead() : stockHead()}</thead>
+  const growth = (width: number, i: number) => (i === 2 && !isPricing ? 6 * width : width)
+  const columns = widths[shelf.SHELF_VIEW].map((width, i) => `minmax(${width}px, ${growth(width, i)}fr)`).join(' ')
+  return html`<div class="scroll boxed"><table class="emptbl shelftbl${isPricing && ' pricing'}" style="--columns: ${columns}" data-nosort>
+    <thead>${isPricing ? pricingHead() : stockHead()}</thead>
     <tbody>${shelf.SHELF.map((line, i) => shelfRowHtml(line, i, twice))}</tbody>
   </table></div>`
 }

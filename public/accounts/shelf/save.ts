@@ -12,10 +12,10 @@ import {
 } from '../../data/index.ts'
 import { client, deleteRefusal, refusal } from '../../page/index.ts'
 import { assign, counted } from '../../theme/index.ts'
-import type { Step } from '../record/cards.ts'
+import type { SaveOutcome } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
 import {
-  figures,
+  figureColumns,
   INC_KEYS,
   incAsked,
   incSame,
@@ -26,26 +26,34 @@ import {
   shelf,
   shelfDupes,
   type Line,
-  type Request,
   type Triplet,
+  type WaitingChange,
 } from './lines.ts'
 import { removeShopMark } from './marks.ts'
 import { num } from './pricing.ts'
 import { headings } from './rows.ts'
 
 /** A line as it would be saved: all that people can set on it, and its place among the lines that are not empty. */
-export type LineToSave = Pick<ShelfLine, (typeof columns)[number] | 'id'> & { place: number }
+export type LineToSave = Pick<ShelfLine, (typeof savedColumns)[number] | 'id'> & { place: number }
 /** The account's lines as the database has them by now, by id. */
 type Stored = Map<string, ShelfLine>
 
-const columns = [...figures, 'part_no', 'service_label', 'shop_edits', 'in_revenue', 'active', 'source'] as const
+const savedColumns = [
+  ...figureColumns,
+  'part_no',
+  'service_label',
+  'shop_edits',
+  'in_revenue',
+  'active',
+  'source',
+] as const
 
 /**
  * A line as a save would write it. This runs for every line after each keystroke, so the figures are set one by one: `Object.fromEntries` would take
  * most of the time.
  */
 export function lineToSave(line: Line & { id: string }, place: number): LineToSave {
-  const stand = {
+  const toSave = {
     id: line.id,
     part_no: line.part_no.trim(),
     service_label: line.service_label?.trim() || null,
@@ -55,8 +63,8 @@ export function lineToSave(line: Line & { id: string }, place: number): LineToSa
     source: line.source || 'card',
     place,
   } as LineToSave
-  for (const key of figures) stand[key] = num(line[key])
-  return stand
+  for (const key of figureColumns) toSave[key] = num(line[key])
+  return toSave
 }
 
 /** The lines that are not empty. A new line gets its id here, so that sending it twice makes only one row. */
@@ -70,14 +78,16 @@ export function shelfNow(): LineToSave[] {
 interface IncentiveRequest {
   line: string
   part_no: string
+  /** The incentives that are asked for, and those that the line has. */
   triplet: Triplet
   inForce: Triplet
-  request: Request | undefined
+  /** The line's request that waits already. It is corrected then. */
+  request: WaitingChange | undefined
 }
-interface Plan {
+interface ShelfPlan {
   rows: FormRow<'rn_account_products'>[]
   ask: IncentiveRequest[]
-  withdraw: Request[]
+  withdraw: WaitingChange[]
 }
 
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
@@ -107,17 +117,17 @@ function planShelf(
   lines: LineToSave[],
   known: LineToSave[],
   stored: Stored,
-  pending: Map<string, Request>,
+  pending: Map<string, WaitingChange>,
   account: Account,
-): Plan {
+): ShelfPlan {
   const { id: account_id, distributor_id } = account
-  const gone = known.filter(({ id }) => stored.has(id) && !lines.some(line => line.id === id))
+  const removedLines = known.filter(({ id }) => stored.has(id) && !lines.some(line => line.id === id))
   // Removed lines go first, because a new line may have the same part.
-  const rows = gone.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
-  const plan: Plan = { rows, ask: [], withdraw: [] }
+  const rows = removedLines.map(line => ({ key: { id: line.id }, now: null, known: { part_no: line.part_no } }))
+  const plan: ShelfPlan = { rows, ask: [], withdraw: [] }
   const before = new Map(known.map(line => [line.id, line]))
   const isArranged = isMoved(lines, known)
-  let last = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
+  let lastPlace = Math.max(-1, ...Array.from(stored.values(), ({ sort }) => sort))
   for (const line of lines) {
     const { id, place, shop_edits, ...now } = line
     const [was, onFile] = [before.get(id), stored.get(id)]
@@ -148,14 +158,14 @@ function planShelf(
         sort: onFile?.sort ?? 0,
       },
       along: typed.includes('part_no') ? { product_id: resolveProduct(line.part_no)?.id ?? null } : {},
-      rest: { account_id, distributor_id, sort: isArranged || onFile ? place : ++last },
+      rest: { account_id, distributor_id, sort: isArranged || onFile ? place : ++lastPlace },
     })
   }
   return plan
 }
 
 /** The account's incentive changes that wait for approval, by line; null when they could not be read. */
-export async function readPending(account: string): Promise<Map<string, Request> | null> {
+export async function readPending(account: string): Promise<Map<string, WaitingChange> | null> {
   const { data, error } = await client
     .from('rn_spiff_changes')
     .select('*')
@@ -188,7 +198,7 @@ export async function readPendingAgain(account: Account): Promise<boolean> {
 /** By line: the id of a request that was sent from here and got no answer. Sent again it keeps that id, so that there is only one. */
 const unansweredIds = new Map<string, string>()
 
-async function send(
+async function sendRequest(
   account: Account,
   { line, part_no, triplet, inForce, request }: IncentiveRequest,
 ): Promise<string | null> {
@@ -209,7 +219,7 @@ async function send(
   if (request) return correct(request.id)
   const id = unansweredIds.get(line) ?? crypto.randomUUID()
   unansweredIds.set(line, id)
-  const made = await table()
+  const inserted = await table()
     .insert({
       id,
       distributor_id: account.distributor_id,
@@ -220,12 +230,12 @@ async function send(
       ...shares,
     })
     .select('id')
-  if (!made.error || made.error.code === '23505') unansweredIds.delete(line)
-  if (!made.error) show(id)
-  return made.error?.code === '23505' ? correct(id) : refusal(made)
+  if (!inserted.error || inserted.error.code === '23505') unansweredIds.delete(line)
+  if (!inserted.error) show(id)
+  return inserted.error?.code === '23505' ? correct(id) : refusal(inserted)
 }
 
-const requestNote = (asked: number, withdrawn: number): string =>
+const requestsNote = (asked: number, withdrawn: number): string =>
   [
     asked &&
       `${counted(asked, 'incentive change')} sent for approval — invoicing keeps the current spiff${asked > 1 ? 's' : ''} until ${
@@ -262,7 +272,7 @@ function addedByOthers(lines: LineToSave[], known: LineToSave[], stored: Stored)
 }
 
 /** Whether the database has kept the old incentives, because changes need approval. */
-const isGated = (rows: Plan['rows'], written: ShelfLine[]) =>
+const isGated = (rows: ShelfPlan['rows'], written: ShelfLine[]) =>
   rows.some(({ key, now, known }) => {
     const row = written.find(({ id }) => id === key.id)
     return (
@@ -281,7 +291,7 @@ async function write(
   const table = () => client.from('rn_account_products')
   // Reads the waiting requests again, because another tab may have made one since, and a line can have only one.
   const [pending, reading] = await Promise.all([
-    page.SPIFF_HOLD ? readPending(account.id) : new Map<string, Request>(),
+    page.SPIFF_HOLD ? readPending(account.id) : new Map<string, WaitingChange>(),
     rnFetchAll(() => table().select('*').eq('account_id', account.id)),
   ])
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
@@ -292,12 +302,12 @@ async function write(
     unansweredIds.delete(line)
   }
   const stored: Stored = new Map(reading.data.map(row => [row.id, row]))
-  const met = addedByOthers(lines, known, stored)
-  if (met.length) {
-    shelf.SHELF.push(...structuredClone(met))
+  const addedElsewhere = addedByOthers(lines, known, stored)
+  if (addedElsewhere.length) {
+    shelf.SHELF.push(...structuredClone(addedElsewhere))
     storeShelf(account, stored)
     redraw()
-    return { why: whyNotSavable(), known: [...known, ...met.map(lineToSave)] }
+    return { why: whyNotSavable(), known: [...known, ...addedElsewhere.map(lineToSave)] }
   }
 
   const plan = planShelf(lines, known, stored, pending, account)
@@ -333,7 +343,7 @@ async function write(
       return { why: `the shelf saved, but withdrawing the request on ${request.part_no} failed: ${why}` }
   }
   for (const ask of plan.ask) {
-    const why = await send(account, ask)
+    const why = await sendRequest(account, ask)
     if (why !== null)
       return {
         why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}`,
@@ -343,7 +353,7 @@ async function write(
   // If the requests can't be read again after the save, the page shows those that it knows.
   if (page.SPIFF_HOLD)
     shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
-  return { note: requestNote(plan.ask.length, plan.withdraw.length) }
+  return { note: requestsNote(plan.ask.length, plan.withdraw.length) }
 }
 
 /** Saves the shelf. `redraw` is called if somebody else has added lines to it, so that they show. */
@@ -352,7 +362,7 @@ export async function saveShelf(
   now: LineToSave[],
   known: LineToSave[],
   redraw: () => void,
-): Promise<Step> {
+): Promise<SaveOutcome> {
   const why = whyNotSavable()
   const outcome = why ? { why, known } : await write(account, now, known, redraw)
   if ('note' in outcome) return outcome

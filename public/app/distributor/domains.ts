@@ -1,7 +1,8 @@
 // The tiles of the distributor's Home, one for each part of the business. A tile opens a view of this page, or another page.
 import type { Tile } from '../tiles.ts'
 
-export const DOMAINS: (Tile & { admin?: boolean })[] = [
+/** `admin`: only distributor admins get this tile. */
+export const DISTRIBUTOR_TILES: (Tile & { admin?: boolean })[] = [
   {
     key: 'orgreq',
     title: 'Requests',
@@ -33,7 +34,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     title: 'Visits',
     to: 'visit.html',
     text: 'The calls in progress across the distributor.',
-    some: 'The calls in progress across your territories.',
+    textForSome: 'The calls in progress across your territories.',
   },
   {
     key: 'orginvoice',
@@ -45,14 +46,14 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     title: 'Incentives',
     to: 'spiffs.html',
     text: 'The whole distributor’s payouts, as one paste for the bank.',
-    some: 'Your territories’ payouts, as one paste for the bank.',
+    textForSome: 'Your territories’ payouts, as one paste for the bank.',
   },
   {
     key: 'orgcheckin',
     title: 'Check-in',
     to: 'checkin.html',
     text: 'Every territory’s period at once, and who has turned theirs in.',
-    some: 'Your territories’ periods at once, and who has turned theirs in.',
+    textForSome: 'Your territories’ periods at once, and who has turned theirs in.',
   },
   {
     key: 'orgwh',
@@ -87,7 +88,7 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     to: 'dashboard.html',
     badge: 'quota & bonus',
     text: 'Every territory against its quota, sales by week, and the check-ins turned in.',
-    some: 'Your territories against their quotas, sales by week, and the check-ins turned in.',
+    textForSome: 'Your territories against their quotas, sales by week, and the check-ins turned in.',
   },
   {
     key: 'orghelp',

@@ -5,17 +5,17 @@ import { $, withAnd } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { hasNoTerritories, mayReadAllStores, mayReadStores } from '../people/reach.ts'
 import { areStoresUnread, notRetired, page, whenChanged } from '../state.ts'
-import { badgesOf, drawTiles } from '../tiles.ts'
-import { DOMAINS } from './domains.ts'
+import { badgeWriter, drawTiles } from '../tiles.ts'
+import { DISTRIBUTOR_TILES } from './domains.ts'
 import { gridWords } from './sums.ts'
 
-function drawDomains(): void {
+function drawDistributorTiles(): void {
   const isAdmin = rnIsAdmin(page.ME?.role)
   drawTiles(
     $('orgTiles'),
-    DOMAINS.filter(({ admin }) => isAdmin || !admin).map(tile => ({
+    DISTRIBUTOR_TILES.filter(({ admin }) => isAdmin || !admin).map(tile => ({
       ...tile,
-      text: (!mayReadAllStores() && tile.some) || tile.text,
+      text: (!mayReadAllStores() && tile.textForSome) || tile.text,
     })),
   )
   $('testData').hidden = !isAdmin
@@ -40,26 +40,29 @@ function sayUnread(): void {
 function writeFigures(): void {
   sayUnread()
   const accounts = notRetired([...page.ACCT_BY.values()].flat()).length
-  const blind = hasNoTerritories()
-  const words = gridWords({
+  const seesNoTerritory = hasNoTerritories()
+  const badgeWords = gridWords({
     territories: page.TERRS.length,
     reached: page.TERRS.filter(({ id }) => mayReadStores(id)).length,
-    accounts: areStoresUnread() || blind ? null : accounts,
+    accounts: areStoresUnread() || seesNoTerritory ? null : accounts,
     people: page.PROFS.length,
     waiting: page.WAITING,
-    rollup: blind ? null : page.ROLLUP,
+    rollup: seesNoTerritory ? null : page.ROLLUP,
     twice: page.TWICE.length,
     // Everybody can read which check-ins are turned in, so those of other people's territories are left out here.
-    week: blind || !page.WEEK ? null : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(mayReadStores).length },
+    week:
+      seesNoTerritory || !page.WEEK
+        ? null
+        : { ...page.WEEK, turnedIn: page.WEEK.turnedIn.filter(mayReadStores).length },
   })
-  const write = badgesOf($('orgTiles'))
-  for (const [key, text] of Object.entries(words)) write(key, text)
-  if (page.TEXTS !== null) write('orgshop', page.TEXTS ? `${page.TEXTS} of 3 written` : 'nothing written yet')
+  const writeBadge = badgeWriter($('orgTiles'))
+  for (const [key, text] of Object.entries(badgeWords)) writeBadge(key, text)
+  if (page.TEXTS !== null) writeBadge('orgshop', page.TEXTS ? `${page.TEXTS} of 3 written` : 'nothing written yet')
 }
 
 export const distributorGrid: Card = {
   wire() {
-    whenChanged(['distributor'], drawDomains)
+    whenChanged(['distributor'], drawDistributorTiles)
     whenChanged(['people', 'rollup', 'unread', 'waiting', 'texts'], writeFigures)
   },
 }

@@ -32,6 +32,7 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
   return isLive(read)
 })
 
+/** A column of these tables: its heading, its figure for a territory, and the class that a figure gets. */
 interface Column {
   head: string
   figure: (of: TerritoryFigures) => number
@@ -39,20 +40,20 @@ interface Column {
 }
 
 /** A table with a row for each territory. Those that this login reaches are links to the page `leadsTo`, opened on that territory. */
-function table(leadsTo: string, columns: Column[]): Markup {
-  const none = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
-  const figures = (of: TerritoryFigures | undefined) =>
+function tableByTerritory(leadsTo: string, columns: Column[]): Markup {
+  const noFigures = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
+  const figureCells = (of: TerritoryFigures | undefined) =>
     columns.map(({ figure, tone }) => {
       const n = of ? figure(of) : 0
       return html`<td class="n ${tone?.(n)}">${n}</td>`
     })
-  const notYoursRow = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${none(NOT_YOURS)}<td></td></tr>`
+  const notYoursRow = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${noFigures(NOT_YOURS)}<td></td></tr>`
   const row = ({ id, name }: Territory) => html`<tr class="click">
     <td><a href="${leadsTo}?t=${id}"><b>${name}</b></a></td>
     ${
       page.ACCT_BY.get(id)?.length
-        ? figures(page.ROLLUP!.get(id))
-        : none('no accounts yet — nothing imported for this territory')
+        ? figureCells(page.ROLLUP!.get(id))
+        : noFigures('no accounts yet — nothing imported for this territory')
     }
     <td class="n muted">open ›</td>
   </tr>`
@@ -63,29 +64,32 @@ function table(leadsTo: string, columns: Column[]): Markup {
   </table></div>`
 }
 
-const muted = () => 'muted'
+const alwaysMuted = () => 'muted'
 
-const documents = (status: (typeof STATUSES)[number]): Column => ({
+const documentsColumn = (status: (typeof STATUSES)[number]): Column => ({
   head: capital(status),
   figure: ({ inv }) => inv[status],
-  ...(status === 'void' && { tone: muted }),
+  ...(status === 'void' && { tone: alwaysMuted }),
 })
 
 function drawTables(): void {
   draw(
     $('orginvRoll'),
-    table('stock.html', [
+    tableByTerritory('stock.html', [
       { head: 'Stock locations', figure: of => of.locs },
       { head: 'Parts on hand', figure: of => of.parts },
     ]),
   )
   draw(
     $('orginvoiceRoll'),
-    table('invoice.html', [...STATUSES.map(documents), { head: 'All', figure: ({ inv }) => inv.all, tone: muted }]),
+    tableByTerritory('invoice.html', [
+      ...STATUSES.map(documentsColumn),
+      { head: 'All', figure: ({ inv }) => inv.all, tone: alwaysMuted },
+    ]),
   )
   draw(
     $('orgcalRoll'),
-    table('calendar.html', [
+    tableByTerritory('calendar.html', [
       { head: 'Planned', figure: of => of.planned },
       { head: 'Called', figure: of => of.called },
       { head: 'Overdue', figure: of => of.overdue, tone: n => (n ? 'gold' : '') },

@@ -2,16 +2,17 @@
 import { money } from '../../session/index.ts'
 import { counted, type Markup } from '../../theme/index.ts'
 import {
-  callsOpen,
   highlighted,
   numberOf,
   onHandWords,
+  openCallsWords,
   paidOutWords,
   plannedWords,
   toDeliverWords,
   unsignedWords,
 } from '../figures.ts'
 
+/** A number as the database answers it: large ones come as text. */
 type Figure = number | string | null
 
 /** What `rn_home_rollup` answers; its figures may come as text. */
@@ -30,7 +31,11 @@ export interface Rollup {
 
 export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as const
 
-const blank = () => ({
+/**
+ * What is shown for one territory: its calls and how many are open, its documents by status (`inv`), the machines on loan there with their cost, its
+ * stock locations with how many parts they have, and what is on its calendar.
+ */
+const noFigures = () => ({
   visits: 0,
   open: 0,
   inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
@@ -43,7 +48,7 @@ const blank = () => ({
   called: 0,
   overdue: 0,
 })
-export type TerritoryFigures = ReturnType<typeof blank>
+export type TerritoryFigures = ReturnType<typeof noFigures>
 
 /** The figures of each territory, by its id. Figures that belong to none of these territories are dropped. */
 export function rollUp(
@@ -51,12 +56,12 @@ export function rollUp(
   territories: { id: string }[],
   accountsBy: Map<string, { id: string; archived_at?: string | null }[]>,
 ): Map<string, TerritoryFigures> {
-  const all = new Map(territories.map(({ id }) => [id, blank()]))
+  const byTerritory = new Map(territories.map(({ id }) => [id, noFigures()]))
   const territoryOf = new Map(
     [...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)),
   )
-  const placeOf = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
-  const figuresAt = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
+  const territoryOfLocation = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
+  const figuresAt = (territory: string | null | undefined) => byTerritory.get(territory ?? '') ?? noFigures()
 
   const retired = new Set([...accountsBy.values()].flat().flatMap(({ id, archived_at }) => (archived_at ? id : [])))
   for (const { account_id, n, open } of answer.visits) {
@@ -77,14 +82,16 @@ export function rollUp(
     sum.returned += numberOf(returned)
   }
   for (const { territory_id } of answer.locs) figuresAt(territory_id).locs += 1
-  for (const { location_id, parts } of answer.hand) figuresAt(placeOf.get(location_id)).parts += numberOf(parts)
+  for (const { location_id, parts } of answer.hand)
+    figuresAt(territoryOfLocation.get(location_id)).parts += numberOf(parts)
   for (const call of answer.calls) {
     const sum = figuresAt(call.territory_id)
     for (const figure of ['planned', 'called', 'overdue'] as const) sum[figure] += numberOf(call[figure])
   }
-  return all
+  return byTerritory
 }
 
+/** The present pay week of the distributor. `week`: the day on which it ends. `paid`: the payouts that were saved for it. */
 export interface OrgWeek {
   week: string
   /** The ids of the territories whose check-in sheets are turned in. */
@@ -94,7 +101,7 @@ export interface OrgWeek {
 
 export interface GridFigures {
   territories: number
-  /** How many of these territories this login may read figures of. */
+  /** Of how many of these territories this login may read figures. */
   reached: number
   /** How many accounts there are; null when they could not be read. */
   accounts: number | null
@@ -121,7 +128,7 @@ export function gridWords({
   const sum = (figure: (of: TerritoryFigures) => number) =>
     [...(rollup?.values() ?? [])].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
-  const visits = sum(of => of.open)
+  const openCalls = sum(of => of.open)
   return {
     ...(waiting !== null && { orgreq: waiting ? highlighted(waiting, 'waiting') : 'nothing waiting' }),
     ...(territories && { orgterr: counted(territories, 'territory', 'territories') }),
@@ -130,7 +137,7 @@ export function gridWords({
     orgsettings: 'distributor-wide',
     ...(rollup && {
       orginv: onHandWords(sum(of => of.parts)),
-      orgvisits: visits ? callsOpen(visits, 0) : 'none in progress',
+      orgvisits: openCalls ? openCallsWords(openCalls, 0) : 'none in progress',
       orginvoice: twice
         ? highlighted(twice, 'billed twice')
         : unsignedWords(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),

@@ -6,9 +6,9 @@ import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import type { Rollup } from './sums.ts'
 
-type Call = Rollup['twice'][number]
+type BilledTwice = Rollup['twice'][number]
 
-function row({ account_id, docs }: Call, i: number): Markup {
+function callRow({ account_id, docs }: BilledTwice, i: number): Markup {
   const stores = [...page.ACCT_BY.values()].flat()
   const store = stores.find(({ id }) => id === account_id)
   const links = docs.map(
@@ -23,10 +23,10 @@ function row({ account_id, docs }: Call, i: number): Markup {
 
 function drawTwice(): void {
   $('twiceCard').hidden = !page.TWICE.length
-  draw($('twiceList'), html`${page.TWICE.map(row)}`)
+  draw($('twiceList'), html`${page.TWICE.map(callRow)}`)
 }
 
-async function markRight(call: Call): Promise<void> {
+async function acceptBoth(call: BilledTwice): Promise<void> {
   const ids = call.docs.map(({ id }) => id)
   // oxlint-disable-next-line fieldhand/one-way -- an admin says that both documents are right
   const answer = await client.from('rn_invoices').update({ billed_twice: false }).in('id', ids).select('id')
@@ -43,7 +43,7 @@ export const billedTwice: Card = {
     $('twiceList').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLButtonElement>('[data-call]')
       const call = page.TWICE[Number(button?.dataset.call)]
-      if (button && call) void withControlsOff([button], () => markRight(call))
+      if (button && call) void withControlsOff([button], () => acceptBoth(call))
     })
   },
 }

@@ -36,7 +36,7 @@ export interface Counts {
   returned: number
 }
 
-export interface Store extends Counts {
+export interface StoreMachines extends Counts {
   id: string
   name: string
   /** False for a store that was deleted or that this login may not read: there is no record to open. */
@@ -44,11 +44,11 @@ export interface Store extends Counts {
   machines: Machine[]
 }
 
-export interface Territory extends Counts {
+export interface TerritoryMachines extends Counts {
   id: string
   /** Null for machines that belong to no territory. */
   name: string | null
-  stores: Store[]
+  stores: StoreMachines[]
 }
 
 export function countsOf(machines: Machine[]): Counts {
@@ -56,24 +56,32 @@ export function countsOf(machines: Machine[]): Counts {
   return { on: on.length, cost: sum(on.map(({ cost }) => cost)), returned: machines.length - on.length }
 }
 
-const byPlacing = (a: Machine, b: Machine) =>
+const byDatePlaced = (a: Machine, b: Machine) =>
   (a.placed_on ?? '').localeCompare(b.placed_on ?? '') || a.part_no.localeCompare(b.part_no)
 
-export function equipGroups(machines: Machine[], { territories, stores }: Places, showReturned = false): Territory[] {
-  const known = new Map(stores.map(store => [store.id, store]))
-  const order = new Map(territories.map(({ id }, i) => [id, i]))
+/** The machines by territory and store. Without `showReturned`, returned machines are only counted. */
+export function equipGroups(
+  machines: Machine[],
+  { territories, stores }: Places,
+  showReturned = false,
+): TerritoryMachines[] {
+  const storesById = new Map(stores.map(store => [store.id, store]))
+  const positions = new Map(territories.map(({ id }, i) => [id, i]))
   const nameOf = (id: string) => territories.find(territory => territory.id === id)?.name ?? '?'
 
-  const storeOf = ([id, group]: [string, Machine[]]): Store => ({
+  const storeOf = ([id, group]: [string, Machine[]]): StoreMachines => ({
     id,
-    name: known.get(id)?.name ?? group[0]!.account_name ?? '(account gone)',
-    isKnown: known.has(id),
-    machines: group.filter(({ removed_on }) => showReturned || !removed_on).toSorted(byPlacing),
+    name: storesById.get(id)?.name ?? group[0]!.account_name ?? '(account gone)',
+    isKnown: storesById.has(id),
+    machines: group.filter(({ removed_on }) => showReturned || !removed_on).toSorted(byDatePlaced),
     ...countsOf(group),
   })
   // A machine belongs to the territory that lent it, even if its store has moved to another territory since.
-  const lent = grouped(machines, machine => machine.territory_id ?? known.get(machine.account_id)?.territory_id ?? '')
-  return [...lent]
+  const byLender = grouped(
+    machines,
+    machine => machine.territory_id ?? storesById.get(machine.account_id)?.territory_id ?? '',
+  )
+  return [...byLender]
     .map(([id, group]) => ({
       id,
       name: id ? nameOf(id) : null,
@@ -84,6 +92,7 @@ export function equipGroups(machines: Machine[], { territories, stores }: Places
     }))
     .sort(
       (a, b) =>
-        (order.get(a.id) ?? Infinity) - (order.get(b.id) ?? Infinity) || (a.name ?? '').localeCompare(b.name ?? ''),
+        (positions.get(a.id) ?? Infinity) - (positions.get(b.id) ?? Infinity) ||
+        (a.name ?? '').localeCompare(b.name ?? ''),
     )
 }

@@ -5,11 +5,11 @@ import { closeModal, openModal, rnToday, usDate } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page } from '../state.ts'
-import type { Store, Territory } from './groups.ts'
+import type { StoreMachines, TerritoryMachines } from './groups.ts'
 
-const territoryName = ({ name }: Territory) => name ?? '(unassigned)'
+const territoryName = ({ name }: TerritoryMachines) => name ?? '(unassigned)'
 
-const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnSite => {
+const storeSheet = (territory: TerritoryMachines, { id, name, machines, cost }: StoreMachines): OnSite => {
   const { account_no, address, city, state, postal_code } = page.SETT_BY.get(id) ?? {}
   const place = { address, city, state: state?.trim().toUpperCase(), postal_code }
   return { territory: territoryName(territory), name, account_no, ...place, machines, cost }
@@ -19,15 +19,15 @@ const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnS
  * Shows the sheets to be printed. `key`: `all`, `t:` and a territory's id, or `a:` and a store's id. Returned machines are not printed, even if the
  * tree shows them.
  */
-export async function openEquipPrint(key: string, territories: Territory[]): Promise<void> {
+export async function openEquipPrint(key: string, territories: TerritoryMachines[]): Promise<void> {
   const [kind, id] = [key.slice(0, 2), key.slice(2)]
   const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories
   const sheets = chosen.flatMap(territory =>
     territory.stores
       .filter(store => store.on > 0 && (kind !== 'a:' || store.id === id))
-      .map(store => sheetOf(territory, store)),
+      .map(store => storeSheet(territory, store)),
   )
-  const covering =
+  const coveredWords =
     kind === 't:'
       ? `Territory ${territoryName(chosen[0]!)}`
       : kind === 'a:'
@@ -43,7 +43,7 @@ export async function openEquipPrint(key: string, territories: Territory[]): Pro
   const { dist, error } = await readLetterhead(page.ME?.distributor_id ?? '')
   if (error) return tell('eqPrintMsg', `Could not read the letterhead: ${error}`)
   rnPaperStyle()
-  draw($('eqSheets'), rnEquipSheets(sheets, { ...dist, name: dist.name ?? page.ORG_NAME }, today, covering))
+  draw($('eqSheets'), rnEquipSheets(sheets, { ...dist, name: dist.name ?? page.ORG_NAME }, today, coveredWords))
   $('eqPrint').hidden = false
   const pages = sheets.length > 1 ? `${counted(sheets.length, 'page')} after the summary` : '1 page'
   tell('eqPrintMsg', `${pages} — on site only, as of ${usDate(today)}.`, 'busy')

@@ -1,7 +1,6 @@
 // The wording of loan agreements for machines, one in force for each state, and who signs them for the distributor.
 import { isLive, tellsOutcome, type Row } from '../../data/index.ts'
 import {
-  allowSave,
   boxOf,
   changedNames,
   client,
@@ -11,9 +10,10 @@ import {
   newest,
   noteSaved,
   onSubmit,
+  readAgainLater,
   readForm,
   tell,
-  whenRead,
+  unlockForm,
   whyFailed,
   withButtonOff,
 } from '../../page/index.ts'
@@ -33,10 +33,10 @@ let EQ_PICK = ''
 
 const signerColumns = ['signatory_name', 'signatory_title']
 const wordingColumns = ['code', 'title', 'body']
-const HEADING = 'EQUIPMENT LOAN AGREEMENT'
+const DEFAULT_TITLE = 'EQUIPMENT LOAN AGREEMENT'
 
-const say = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
-const picked = () => EQ_TERMS.find(({ jurisdiction }) => jurisdiction === EQ_PICK)
+const tellTerms = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
+const pickedWording = () => EQ_TERMS.find(({ jurisdiction }) => jurisdiction === EQ_PICK)
 
 function readTerms() {
   const distributor = page.ME!.distributor_id!
@@ -63,7 +63,7 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
       )
       EQ_TERMS = [...wordings.data, ...added]
     }
-    if (!picked()) EQ_PICK = EQ_TERMS[0]?.jurisdiction ?? ''
+    if (!pickedWording()) EQ_PICK = EQ_TERMS[0]?.jurisdiction ?? ''
     fill('equip', {
       signatory_name: settings.data?.signatory_name ?? '',
       signatory_title: settings.data?.signatory_title ?? '',
@@ -71,9 +71,9 @@ const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
     renderEquipTerms()
   }
   // Nothing can be saved until all of it was read: an empty name, for instance, would take the signer off every later agreement.
-  allowSave('equip', whyClosed(), wordings, settings)
-  const [signing, wording] = $('equip').querySelectorAll('fieldset')
-  wording!.disabled = signing!.disabled
+  unlockForm('equip', whyClosed(), wordings, settings)
+  const [signerFields, wordingFields] = $('equip').querySelectorAll('fieldset')
+  wordingFields!.disabled = signerFields!.disabled
   $('eqAddState').hidden = $('equipSave').hidden = !rnIsAdmin(page.ME?.role)
   return isLive(wordings) && isLive(settings)
 })
@@ -86,7 +86,7 @@ function renderEquipTerms(isOther = false): void {
     html`${states.map(state => html`<option>${state}</option>`)}${!states.length && html`<option value="">none yet</option>`}`,
   )
   boxOf('eqState').value = EQ_PICK
-  const { code, title, body } = picked() ?? {}
+  const { code, title, body } = pickedWording() ?? {}
   if (isOther) forgetTyped('equip', wordingColumns)
   fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
 }
@@ -95,7 +95,7 @@ const mayDiscardTyped = (): true | Promise<boolean> =>
   !changedNames('equip', wordingColumns).length ||
   rnConfirm(`Discard what you changed in ${EQ_PICK}'s wording?\n\nIt has not been saved.`, { cancel: 'Keep editing' })
 
-async function pick(state: string): Promise<void> {
+async function pickState(state: string): Promise<void> {
   if (await mayDiscardTyped()) {
     EQ_PICK = state
     renderEquipTerms(true)
@@ -117,20 +117,21 @@ async function addState(): Promise<void> {
   askState(false)
   if (!state) return
   if (EQ_TERMS.some(({ jurisdiction }) => jurisdiction === state)) {
-    await pick(state)
-    return say(`${state} already has wording — showing it.`, 'busy')
+    await pickState(state)
+    return tellTerms(`${state} already has wording — showing it.`, 'busy')
   }
   // Wording that was typed before its state was picked moves to the new state. Saved wording is never copied to another state.
   const typed = readForm('equip', wordingColumns)
-  const moves = !picked()?.id
-  if (!moves && !(await mayDiscardTyped())) return
+  const takesTypingAlong = !pickedWording()?.id
+  if (!takesTypingAlong && !(await mayDiscardTyped())) return
   EQ_TERMS = EQ_TERMS.filter(({ id }) => id)
-  EQ_TERMS.push({ jurisdiction: state, code: null, title: HEADING, body: '' })
+  EQ_TERMS.push({ jurisdiction: state, code: null, title: DEFAULT_TITLE, body: '' })
   EQ_PICK = state
   renderEquipTerms(true)
-  if (moves) for (const [name, value] of Object.entries(typed)) boxIn(name).value = value || boxIn(name).value
+  if (takesTypingAlong)
+    for (const [name, value] of Object.entries(typed)) boxIn(name).value = value || boxIn(name).value
   boxIn('body').focus()
-  say(`${state} has no wording yet. Type it in and Save.`, 'busy')
+  tellTerms(`${state} has no wording yet. Type it in and Save.`, 'busy')
 }
 
 const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
@@ -142,7 +143,7 @@ let isUnanswered = false
 
 /** Puts the typed wording in force for the picked state. Answers null, or why it is not in force. */
 async function putInForce(typed: Record<string, string>): Promise<string | null> {
-  const onFile = picked()
+  const onFile = pickedWording()
   const wording = {
     jurisdiction: EQ_PICK,
     code: typed.code!.trim() || null,
@@ -152,7 +153,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   const isSame = (['code', 'title', 'body'] as const).every(name => (onFile?.[name] || null) === wording[name])
   if (onFile?.id && isSame && !isUnanswered) return null
   const words = JSON.stringify(wording)
-  const { id: before } = sent
+  const { id: lastSentId } = sent
   if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
   const answer = await client.rpc('rn_equipment_word', {
     p_wording: { id: sent.id, ...wording },
@@ -163,7 +164,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
   if (answer.data) return null
   await loadEquipTerms()
   // If the wording in force is the one that this page sent before without an answer, it is replaced without a question.
-  return picked()?.id === before || (await mayReplace())
+  return pickedWording()?.id === lastSentId || (await mayReplace())
     ? putInForce(typed)
     : `${EQ_PICK}'s wording has changed since you opened it.`
 }
@@ -173,7 +174,7 @@ async function putInForce(typed: Record<string, string>): Promise<string | null>
  * shows what was typed here.
  */
 function mayReplace(): Promise<boolean> {
-  const { title, body } = picked() ?? {}
+  const { title, body } = pickedWording() ?? {}
   return rnConfirm(
     `${EQ_PICK}'s wording has changed since you opened it. Save yours in place of this?\n\n${title}\n\n${body}`,
     {
@@ -188,7 +189,8 @@ function mayReplace(): Promise<boolean> {
 async function saveWording(typed: Record<string, string>): Promise<[words: string, tone?: 'ok']> {
   const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
   if (!hasText) {
-    if (picked()?.id) return [`Signatory saved. ${state} keeps its wording: you can change it, but not leave it blank.`]
+    if (pickedWording()?.id)
+      return [`Signatory saved. ${state} keeps its wording: you can change it, but not leave it blank.`]
     return state && title
       ? [`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`]
       : ['Signatory saved.', 'ok']
@@ -209,7 +211,7 @@ async function save(): Promise<void> {
   if (!(await saveSettings('equip', readForm('equip', signerColumns), textOrNull))) return
   const [words, tone] = await saveWording(typed)
   await loadEquipTerms()
-  say(words, tone)
+  tellTerms(words, tone)
 }
 
 export const agreementTerms: Card = {
@@ -217,9 +219,9 @@ export const agreementTerms: Card = {
     whenChanged(['arrival'], () => {
       if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadEquipTerms()
     })
-    whenRead('equip', loadEquipTerms)
+    readAgainLater('equip', loadEquipTerms)
     onSubmit('equip', save)
-    $('eqState').addEventListener('change', () => void pick(boxOf('eqState').value))
+    $('eqState').addEventListener('change', () => void pickState(boxOf('eqState').value))
     $('eqAddState').addEventListener('click', () => askState(true))
     $('eqNewState').addEventListener('focusout', () => void addState())
     $('eqNewState').addEventListener('keydown', event => {

@@ -6,25 +6,40 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
-import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
+import {
+  countsOf,
+  equipGroups,
+  type Counts,
+  type Machine,
+  type StoreMachines,
+  type TerritoryMachines,
+} from './groups.ts'
 import { openEquipPrint } from './print.ts'
 
 /** The machines on loan; null until they were read. */
 let EQ_ROWS: Machine[] | null = null
 
-const groups = (showReturned = false): Territory[] =>
+const machinesByTerritory = (showReturned = false): TerritoryMachines[] =>
   equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
 
-const print = (key: string, of: string) =>
+const printButton = (key: string, of: string) =>
   html`<button type="button" class="btn sm" data-print="${key}" aria-label="Print ${of}">Print</button>`
 
-const returned = (n: number) => (n ? ` · ${n} returned` : '')
-const countsWords = ({ on, cost, returned: back }: Counts, words = 'machine') =>
-  `${counted(on, words)} · ${money(cost)}${returned(back)}`
+const returnedWords = (n: number) => (n ? ` · ${n} returned` : '')
+const countsWords = ({ on, cost, returned: returnedCount }: Counts, noun = 'machine') =>
+  `${counted(on, noun)} · ${money(cost)}${returnedWords(returnedCount)}`
 
 const muted = (words: string) => html`<span class="muted">${words}</span>`
 
-const line = ({ part_no, description, serial_no, placed_on, removed_on, cost, agreement_id }: Machine): Markup => html`
+const machineRow = ({
+  part_no,
+  description,
+  serial_no,
+  placed_on,
+  removed_on,
+  cost,
+  agreement_id,
+}: Machine): Markup => html`
   <tr ${removed_on && html`class="back"`}>
     <td><b class="mono">${part_no}</b></td>
     <td>${description} ${removed_on && html`<span class="gold">returned ${usDate(removed_on)}</span>`}</td>
@@ -34,8 +49,8 @@ const line = ({ part_no, description, serial_no, placed_on, removed_on, cost, ag
     <td class="below">${agreement_id ? 'agreement on file' : 'paper only'}</td>
   </tr>`
 
-function storeNode(store: Store, territory: Territory): Markup {
-  const { id, name, isKnown, machines, on, returned: back } = store
+function storeNode(store: StoreMachines, territory: TerritoryMachines): Markup {
+  const { id, name, isKnown, machines, on, returned: returnedCount } = store
   const link =
     isKnown &&
     territory.id !== '' &&
@@ -43,46 +58,46 @@ function storeNode(store: Store, territory: Territory): Markup {
   return treeNode(
     `ea:${territory.id}:${id}`,
     'store',
-    html`${name}${link} ${print(`a:${id}`, name)}`,
-    on ? countsWords(store) : `none on site${returned(back)}`,
+    html`${name}${link} ${printButton(`a:${id}`, name)}`,
+    on ? countsWords(store) : `none on site${returnedWords(returnedCount)}`,
     machines.length
       ? html`<div class="scroll"><table class="stacks" data-nosort>
           <thead><tr><th>Part</th><th>Description</th><th class="below">Serial</th><th class="below">Placed</th><th class="n">Cost</th><th class="below">Paper</th></tr></thead>
-          <tbody>${machines.map(line)}</tbody></table></div>`
+          <tbody>${machines.map(machineRow)}</tbody></table></div>`
       : html`<p class="muted">Nothing on site</p>`,
   )
 }
 
-function territoryNode(territory: Territory): Markup {
+function territoryNode(territory: TerritoryMachines): Markup {
   const { id, name, stores } = territory
   const heading = name === null ? '(no territory)' : `Territory ${name}`
   return treeNode(
     `e:${id}`,
     'territory',
-    html`<b>${heading}</b> ${print(`t:${id}`, heading)}`,
+    html`<b>${heading}</b> ${printButton(`t:${id}`, heading)}`,
     `${counted(stores.length, 'account')} · ${countsWords(territory)}`,
     html`${stores.map(store => storeNode(store, territory))}`,
   )
 }
 
-const isShown = () => $<HTMLInputElement>('eqReturned').checked
+const showsReturned = () => $<HTMLInputElement>('eqReturned').checked
 
 function renderEquipTree(): void {
   if (!EQ_ROWS) return
   $('eqTools').hidden = !EQ_ROWS.length
   if (!EQ_ROWS.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet.</p>`)
   const name = page.ORG_NAME || 'Distributor'
-  const { on, cost, returned: back } = countsOf(EQ_ROWS)
-  const total = `${counted(on, 'machine')} on site · ${money(cost)}${returned(back)}`
+  const { on, cost, returned: returnedCount } = countsOf(EQ_ROWS)
+  const total = `${counted(on, 'machine')} on site · ${money(cost)}${returnedWords(returnedCount)}`
   draw(
     $('eqTree'),
-    html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${print('all', name)}</div>
-    ${groups(isShown()).map(territoryNode)}`,
+    html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${printButton('all', name)}</div>
+    ${machinesByTerritory(showsReturned()).map(territoryNode)}`,
   )
-  labelTurnButton()
+  labelExpandButton()
 }
 
-function labelTurnButton(): void {
+function labelExpandButton(): void {
   $('eqExpand').textContent = toggleAllWords($('eqTree'))
 }
 
@@ -119,13 +134,13 @@ export const onSite: Card = {
     wireTree(tree)
     tree.addEventListener('click', event => {
       const key = (event.target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
-      if (key) void openEquipPrint(key, groups())
-      labelTurnButton()
+      if (key) void openEquipPrint(key, machinesByTerritory())
+      labelExpandButton()
     })
     $('eqReturned').addEventListener('change', renderEquipTree)
     $('eqExpand').addEventListener('click', () => {
       toggleAll(tree)
-      labelTurnButton()
+      labelExpandButton()
     })
   },
 }

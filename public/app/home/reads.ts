@@ -1,16 +1,16 @@
 // Reads the data for a territory's Home. The same territory may be drawn in two places, moments apart: both share each answer.
 import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client, planAhead, waitBriefly } from '../../page/index.ts'
-import { readPaid, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
+import { readPayoutLines, RN_UNSIGNED, rnPayWeek, rnToday } from '../../session/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 
 const sharedAnswers = new Map<string, Promise<unknown>>()
 addEventListener('rn-data-again', () => sharedAnswers.clear())
 
 /** Callers with the same key share one request, while it is under way and for a moment afterwards. */
-function once<T>(key: string, make: () => Promise<T>): Promise<T> {
-  const known = sharedAnswers.get(key) as Promise<T> | undefined
-  if (known) return known
+function shared<T>(key: string, make: () => Promise<T>): Promise<T> {
+  const running = sharedAnswers.get(key) as Promise<T> | undefined
+  if (running) return running
   const read = make()
   sharedAnswers.set(key, read)
   const forget = () => setTimeout(() => sharedAnswers.delete(key), 1500)
@@ -22,7 +22,7 @@ const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id)
 
 /** The documents of open calls. They tell which calls only wait for a delivery from the warehouse. */
 const readPapers = (territory: Territory, accounts: Store[]) =>
-  once(`papers|${territory.id}`, () =>
+  shared(`papers|${territory.id}`, () =>
     forIds(idsOf(accounts), some =>
       rnFetchAll(() =>
         client
@@ -35,14 +35,16 @@ const readPapers = (territory: Territory, accounts: Store[]) =>
     ),
   )
 
-const whenPlanned = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
-  once(`ahead|${territory.id}`, () => waitBriefly(planAhead(territory.id))).then(read)
+/** Reads the calendar once the calls that repeat are on it for the weeks ahead, but doesn't wait long for that. */
+const afterPlanning = <T>(territory: Territory, read: () => Promise<T>): Promise<T> =>
+  shared(`ahead|${territory.id}`, () => waitBriefly(planAhead(territory.id))).then(read)
 
+/** Planned calls from today on, the calls that are open or were made today, and the documents of open calls. */
 export const readToday = (territory: Territory, accounts: Store[]) =>
-  once(`today|${territory.id}`, () => {
+  shared(`today|${territory.id}`, () => {
     const today = rnToday()
     return Promise.all([
-      whenPlanned(territory, () =>
+      afterPlanning(territory, () =>
         forIds(idsOf(accounts), some =>
           rnFetchAll(() =>
             client
@@ -75,24 +77,25 @@ const readOnHand = (vans: { id: string }[]) =>
     ),
   )
 
+/** What the badges of a territory's tiles are made from. */
 export const readFigures = (territory: Territory, accounts: Store[]) =>
-  once(`badges|${territory.id}`, () => {
+  shared(`badges|${territory.id}`, () => {
     const stores = idsOf(accounts)
     // Retired stores are left out, as on the Visits page.
-    const onRoute = idsOf(notRetired(accounts))
+    const activeStores = idsOf(notRetired(accounts))
     const week = rnPayWeek(rnToday())
-    const sheets = () =>
+    const checkinSheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
     return Promise.all([
       readOnHand(page.VANS?.get(territory.id) ?? []),
-      whenPlanned(territory, () =>
+      afterPlanning(territory, () =>
         forIds(stores, some =>
           rnFetchAll(() =>
             client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
           ),
         ),
       ),
-      forIds(onRoute, some =>
+      forIds(activeStores, some =>
         rnFetchAll(() => client.from('rn_visits').select('id').in('account_id', some).eq('status', 'open')),
       ),
       forIds(stores, some =>
@@ -100,12 +103,12 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
           client.from('rn_invoices').select('id, status').in('account_id', some).in('status', RN_UNSIGNED),
         ),
       ),
-      readPaid(client, { list: [week] }, stores),
-      sheets().eq('week_ending', week).maybeSingle(),
-      sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
+      readPayoutLines(client, { list: [week] }, stores),
+      checkinSheets().eq('week_ending', week).maybeSingle(),
+      checkinSheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
       readPapers(territory, accounts),
       // Special orders that have arrived and are on no invoice yet, each with its undecided requests to turn it down.
-      forIds(onRoute, some =>
+      forIds(activeStores, some =>
         rnFetchAll(() =>
           client
             .from('rn_special_orders')

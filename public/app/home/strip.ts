@@ -5,29 +5,30 @@ import { rnToday } from '../../session/index.ts'
 import { $, device, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { notRetired, page, type Store, type Territory } from '../state.ts'
 import { readToday } from './reads.ts'
-import { planToday, todayHead, withWarehouse, type Stop, type Today } from './today.ts'
+import { callsAwaitingDelivery, planToday, todayHead, type Stop, type Today } from './today.ts'
 
-const heightOf = ({ stops, carried, note }: Today): number =>
+/** About how high the strip will be, in pixels. */
+const expectedHeight = ({ stops, carried, note }: Today): number =>
   64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
 
 /** How many rows of tiles fit beside the strip on a wide screen. The tiles may stretch a little. */
-const rowsIn = (height: number): string => String(Math.ceil(height / 142 - 0.35))
+const tileRowsBeside = (height: number): string => String(Math.ceil(height / 142 - 0.35))
 
 /** The device keeps the strip's last height. Until the calls are read the strip gets that much room, so that the tiles don't move. */
 const HEIGHT_KEY = 'rn.todayHeight'
 const lastHeight = () => Number(device.read(HEIGHT_KEY) ?? 220)
 
-function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
+function stripHtml({ id }: Territory, { stops, carried, note }: Today): Markup {
   // The page that a call leads back to. The address bar can't tell: it may still name another view while this is drawn.
-  const from = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
-  const next = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
+  const returnAddress = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
+  const nextStop = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
   const line = (stop: Stop) => {
     const { account, state, tone, act, main } = stop
-    const visit = `visit.html?a=${account.id}&t=${id}&from=${from}`
+    const visit = `visit.html?a=${account.id}&t=${id}&from=${returnAddress}`
     const words = html`${act}<span class="only-heard"> ${account.name}</span>`
-    return html`<li${stop === next && html` class="next"`}>
+    return html`<li${stop === nextStop && html` class="next"`}>
       <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
-      <a class="btn${(main || stop === next) && ' go'}" href="${visit}">${words}</a>
+      <a class="btn${(main || stop === nextStop) && ' go'}" href="${visit}">${words}</a>
     </li>`
   }
   return html`
@@ -66,13 +67,16 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     host.hidden = !!calls.error || !!visits.error
     if (!host.hidden) {
       // If the documents can't be read, no call counts as sent to the warehouse.
-      const away = withWarehouse(papers.error ? [] : papers.data)
+      const awaitingDelivery = callsAwaitingDelivery(papers.error ? [] : papers.data)
       // Calls on retired stores are left out: the Visits page doesn't list them either, so nobody could go on with them.
-      const day = planToday(notRetired(accounts), calls.data, visits.data, away, rnToday())
+      const day = planToday(notRetired(accounts), calls.data, visits.data, awaitingDelivery, rnToday())
       // If too much room was kept for the strip, it shrinks only while it is out of sight: else the tiles would move up before the person's eyes.
       if (!host.checkVisibility()) host.style.minHeight = ''
-      draw(host, strip(territory, day))
-      host.style.setProperty('--rows', rowsIn(Math.max(heightOf(day), parseInt(host.style.minHeight) || 0)))
+      draw(host, stripHtml(territory, day))
+      host.style.setProperty(
+        '--rows',
+        tileRowsBeside(Math.max(expectedHeight(day), parseInt(host.style.minHeight) || 0)),
+      )
     }
     return isLive(calls) && isLive(visits)
   })
@@ -81,7 +85,7 @@ export function todayAbove(grid: string): (territory: Territory, accounts: Store
     if (accounts.length && shown !== territory.id) {
       shown = territory.id
       host.style.minHeight = `${lastHeight()}px`
-      host.style.setProperty('--rows', rowsIn(lastHeight()))
+      host.style.setProperty('--rows', tileRowsBeside(lastHeight()))
       draw(host, readingHtml())
       host.hidden = false
     }

@@ -4,9 +4,9 @@ import { newest } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import {
-  callsOpen,
   numberOf,
   onHandWords,
+  openCallsWords,
   paidOutWords,
   plannedWords,
   toDeliverWords,
@@ -14,68 +14,68 @@ import {
   unsignedWords,
 } from '../figures.ts'
 import { areStoresUnread, isSetUpUnread, notRetired, page, type Store, type Territory } from '../state.ts'
-import { badgesOf, drawTiles, type Tile } from '../tiles.ts'
+import { badgeWriter, drawTiles, type Tile } from '../tiles.ts'
 import { readFigures } from './reads.ts'
 import { todayAbove } from './strip.ts'
-import { withWarehouse } from './today.ts'
+import { callsAwaitingDelivery } from './today.ts'
 
 export function accountsLine(accounts: Store[]): string {
   if (areStoresUnread()) return 'Its accounts could not be read'
-  const open = notRetired(accounts)
-  const ready = open.filter(({ id }) => page.CONFIGURED.has(id)).length
-  const setUp = open.length && !isSetUpUnread() ? ` · ${ready} with account settings` : ''
-  return counted(open.length, 'account') + setUp
+  const active = notRetired(accounts)
+  const setUpCount = active.filter(({ id }) => page.CONFIGURED.has(id)).length
+  const setUpWords = active.length && !isSetUpUnread() ? ` · ${setUpCount} with account settings` : ''
+  return counted(active.length, 'account') + setUpWords
 }
 
 function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
-  const none = !accounts.length && !areStoresUnread()
-  const t = `?t=${encodeURIComponent(id)}`
+  const hasNoStores = !accounts.length && !areStoresUnread()
+  const query = `?t=${encodeURIComponent(id)}`
   return [
     {
       key: 'accounts',
       title: 'Accounts',
-      to: `accounts.html${t}`,
+      to: `accounts.html${query}`,
       text: 'The shops on this route. Create them, then import each runsheet.',
-      badge: none ? 'none yet' : accounts.length ? counted(notRetired(accounts).length, 'account') : '',
+      badge: hasNoStores ? 'none yet' : accounts.length ? counted(notRetired(accounts).length, 'account') : '',
     },
     {
       key: 'inventory',
       title: 'Inventory',
-      to: `stock.html${t}`,
-      badge: none ? 'on hand' : '',
+      to: `stock.html${query}`,
+      badge: hasNoStores ? 'on hand' : '',
       text: 'What you are carrying. Count it, build a load, and see what is on hand.',
     },
     {
       key: 'calendar',
       title: 'Calendar',
-      to: `calendar.html${t}`,
-      badge: none ? 'week view' : '',
+      to: `calendar.html${query}`,
+      badge: hasNoStores ? 'week view' : '',
       text: 'Plan the week. Drag accounts onto days; frequency repeats them.',
     },
     {
       key: 'visits',
       title: 'Visits',
-      to: `visit.html${t}`,
-      badge: none ? 'needs accounts' : '',
-      off: none,
+      to: `visit.html${query}`,
+      badge: hasNoStores ? 'needs accounts' : '',
+      off: hasNoStores,
       text: 'Count the shelf, work out the fill, record the call.',
     },
     {
       key: 'invoices',
       title: 'Invoices',
-      to: `invoice.html${t}`,
+      to: `invoice.html${query}`,
       text: 'Every document raised on this territory, and the ones still to sign.',
     },
     {
       key: 'incentives',
       title: 'Incentives',
-      to: `spiffs.html${t}`,
+      to: `spiffs.html${query}`,
       text: 'This week’s payouts, and the paste for the bank.',
     },
     {
       key: 'checkin',
       title: 'Check-in',
-      to: `checkin.html${t}`,
+      to: `checkin.html${query}`,
       text: 'The period’s sheet: sales, expenses, ROAs, and turning it in.',
     },
     ...(rnIsAdmin(page.ME?.role)
@@ -98,7 +98,7 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
     {
       key: 'tracker',
       title: 'Sales Tracker',
-      to: `dashboard.html${t}`,
+      to: `dashboard.html${query}`,
       badge: 'quota & bonus',
       text: 'The year against quota, sales by week, this week’s incentives and the check-in.',
     },
@@ -121,27 +121,31 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
 
 /** Writes the figures into the tiles. Answers whether all of them were read from the server. */
 function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
-  const write = badgesOf($(grid))
-  const [stock, calls, visits, documents, payouts, sheet, last, papers, arrived] = figures
-  if (page.VANS && !stock.error) write('inventory', onHandWords(stock.data.length))
+  const writeBadge = badgeWriter($(grid))
+  const [stock, calls, visits, documents, payouts, sheet, lastTurnedIn, papers, arrived] = figures
+  if (page.VANS && !stock.error) writeBadge('inventory', onHandWords(stock.data.length))
   if (!calls.error) {
     const overdue = calls.data.filter(({ planned_on }) => planned_on < rnToday())
-    write('calendar', plannedWords(calls.data.length, overdue.length))
+    writeBadge('calendar', plannedWords(calls.data.length, overdue.length))
   }
   if (!visits.error && !arrived.error) {
-    const away = withWarehouse(papers.error ? [] : papers.data)
-    const wanted = arrived.data.filter(order => !order.rn_special_order_turndowns.length)
-    write('visits', callsOpen(visits.data.filter(({ id }) => !away.has(id)).length, wanted.length))
+    const awaitingDelivery = callsAwaitingDelivery(papers.error ? [] : papers.data)
+    const wantedOrders = arrived.data.filter(order => !order.rn_special_order_turndowns.length)
+    writeBadge(
+      'visits',
+      openCallsWords(visits.data.filter(({ id }) => !awaitingDelivery.has(id)).length, wantedOrders.length),
+    )
   }
   if (!documents.error) {
-    write('invoices', unsignedWords(documents.data.length))
-    write('warehouse', toDeliverWords(documents.data.filter(({ status }) => status === 'ordered').length))
+    writeBadge('invoices', unsignedWords(documents.data.length))
+    writeBadge('warehouse', toDeliverWords(documents.data.filter(({ status }) => status === 'ordered').length))
   }
   if (!payouts.error) {
     const transferred = payouts.data.filter(({ method }) => method !== 'cash')
-    write('incentives', paidOutWords(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
+    writeBadge('incentives', paidOutWords(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
   }
-  if (!sheet.error && !last.error) write('checkin', turnedInWords(sheet.data, last.data?.week_ending ?? null))
+  if (!sheet.error && !lastTurnedIn.error)
+    writeBadge('checkin', turnedInWords(sheet.data, lastTurnedIn.data?.week_ending ?? null))
   return figures.every(isLive)
 }
 

@@ -26,6 +26,7 @@ interface Account {
   name: string
 }
 
+/** A line of the strip: a store, how its call stands, and the button that leads to the call. */
 export interface Stop {
   account: Account
   state: string
@@ -44,7 +45,7 @@ export interface Today {
 }
 
 /** The ids of calls that only wait for their delivery. They are open until the store signs for it, but the rep has nothing left to do. */
-export function withWarehouse(papers: SentPaper[]): Set<string> {
+export function callsAwaitingDelivery(papers: SentPaper[]): Set<string> {
   const visitsOf = (wanted: (paper: SentPaper) => boolean) =>
     new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
   const unsigned = visitsOf(({ status }) => status === 'draft' || status === 'issued')
@@ -55,70 +56,74 @@ export function withWarehouse(papers: SentPaper[]): Set<string> {
 export const todayHead = (today: string, stops: number): string =>
   `${weekDay(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
+/** `awaitingDelivery`: the calls that `callsAwaitingDelivery` has found. They are no stops. */
 export function planToday(
   accounts: Account[],
   calls: PlannedCall[],
   visits: Visit[],
-  away: Set<string>,
+  awaitingDelivery: Set<string>,
   today: string,
 ): Today {
   const byId = new Map(accounts.map(account => [account.id, account]))
-  const open = new Map<string, Visit>()
-  const called = new Set<string>()
+  const openVisits = new Map<string, Visit>()
+  const calledToday = new Set<string>()
   for (const visit of visits) {
-    const known = open.get(visit.account_id)
+    const other = openVisits.get(visit.account_id)
     if (visit.status !== 'open') {
-      if (visit.visit_date === today) called.add(visit.account_id)
-    } else if (!known || visit.visit_date > known.visit_date) {
-      open.set(visit.account_id, visit)
+      if (visit.visit_date === today) calledToday.add(visit.account_id)
+    } else if (!other || visit.visit_date > other.visit_date) {
+      openVisits.set(visit.account_id, visit)
     }
   }
 
-  const plan = new Map<string, PlannedCall>()
+  const plannedToday = new Map<string, PlannedCall>()
   const sortOf = ({ sort }: PlannedCall) => Number(sort) || 0
   const name = ({ account_id }: PlannedCall) => byId.get(account_id)?.name ?? ''
   const inOrder = calls
     .filter(({ planned_on }) => planned_on === today)
     .sort((a, b) => sortOf(a) - sortOf(b) || name(a).localeCompare(name(b)))
   for (const call of inOrder) {
-    if (byId.has(call.account_id) && !plan.has(call.account_id)) plan.set(call.account_id, call)
+    if (byId.has(call.account_id) && !plannedToday.has(call.account_id)) plannedToday.set(call.account_id, call)
   }
 
-  let sent = 0
-  const stops = [...plan.values()].flatMap((call): Stop[] => {
+  let sentForDelivery = 0
+  const stops = [...plannedToday.values()].flatMap((call): Stop[] => {
     const account = byId.get(call.account_id)!
-    const visit = open.get(account.id)
-    if (visit && away.has(visit.id)) {
-      sent += 1
+    const visit = openVisits.get(account.id)
+    if (visit && awaitingDelivery.has(visit.id)) {
+      sentForDelivery += 1
       return []
     }
     if (visit) {
       const since = visit.visit_date === today ? '' : ` since ${monthDay(visit.visit_date)}`
       return [{ account, state: `in progress${since}`, tone: 'gold', act: 'Resume', main: true }]
     }
-    const isDone = call.status === 'done' || called.has(account.id)
+    const isDone = call.status === 'done' || calledToday.has(account.id)
     return isDone
       ? [{ account, state: 'called', tone: 'good', act: 'Open', main: false }]
       : [{ account, state: '', tone: '', act: 'Start', main: false }]
   })
 
-  const carried = [...open.values()]
-    .filter(({ id, account_id }) => byId.has(account_id) && !plan.has(account_id) && !away.has(id))
+  const carried = [...openVisits.values()]
+    .filter(({ id, account_id }) => byId.has(account_id) && !plannedToday.has(account_id) && !awaitingDelivery.has(id))
     .sort((a, b) => a.visit_date.localeCompare(b.visit_date))
     .map(({ account_id, visit_date }): Stop => {
       const state = `open since ${monthDay(visit_date)}`
       return { account: byId.get(account_id)!, state, tone: '', act: 'Resume', main: false }
     })
 
-  return { stops, carried, note: stops.length ? null : whyNone(calls, sent, today) }
+  return { stops, carried, note: stops.length ? null : whyNoStops(calls, sentForDelivery, today) }
 }
 
-function whyNone(calls: PlannedCall[], sent: number, today: string): string {
-  if (sent === 1) return 'Nothing left today: the one call planned has been sent for delivery.'
-  if (sent) return `Nothing left today: all ${sent} calls planned have been sent for delivery.`
-  const ahead = calls.filter(({ planned_on, status }) => planned_on > today && status !== 'done')
-  if (!ahead.length) return 'Nothing planned today, and nothing on the calendar ahead.'
-  const next = ahead.reduce((first, { planned_on }) => (planned_on < first ? planned_on : first), ahead[0]!.planned_on)
-  const stores = new Set(ahead.filter(({ planned_on }) => planned_on === next).map(({ account_id }) => account_id))
+function whyNoStops(calls: PlannedCall[], sentForDelivery: number, today: string): string {
+  if (sentForDelivery === 1) return 'Nothing left today: the one call planned has been sent for delivery.'
+  if (sentForDelivery) return `Nothing left today: all ${sentForDelivery} calls planned have been sent for delivery.`
+  const laterCalls = calls.filter(({ planned_on, status }) => planned_on > today && status !== 'done')
+  if (!laterCalls.length) return 'Nothing planned today, and nothing on the calendar ahead.'
+  const next = laterCalls.reduce(
+    (first, { planned_on }) => (planned_on < first ? planned_on : first),
+    laterCalls[0]!.planned_on,
+  )
+  const stores = new Set(laterCalls.filter(({ planned_on }) => planned_on === next).map(({ account_id }) => account_id))
   return `Nothing planned today. Next: ${weekDay(next)} — ${counted(stores.size, 'call')}.`
 }

@@ -8,7 +8,8 @@ export interface ShopText {
   link_label: string
 }
 
-export interface Slot {
+/** One of the texts that the distributor can write, with the words for its form. */
+export interface TextSlot {
   key: string
   heading: string
   about: string
@@ -16,7 +17,7 @@ export interface Slot {
   shipped?: { subject: string; body: string }
 }
 
-export const SHOP_SLOTS: Slot[] = [
+export const SHOP_SLOTS: TextSlot[] = [
   {
     key: 'newsletter',
     heading: 'Newsletter',
@@ -38,7 +39,7 @@ export const SHOP_SLOTS: Slot[] = [
 ]
 
 /** A text without its default wording: a title or body that reads like the default is blank. */
-export const ownOf = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: Slot, text: T): T => ({
+export const withoutDefault = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: TextSlot, text: T): T => ({
   ...text,
   title: text.title === shipped?.subject.trim() ? '' : text.title,
   body: text.body === shipped?.body.trim() ? '' : text.body,
@@ -46,7 +47,7 @@ export const ownOf = <T extends Pick<ShopText, 'title' | 'body'>>({ shipped }: S
 
 export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
 
-export function savedWords({ shipped }: Slot, text: ShopText, isOnFile: boolean): string {
+export function savedWords({ shipped }: TextSlot, text: ShopText, isOnFile: boolean): string {
   if (shipped && !isOnFile && !isEmpty(text)) return 'Saved — that is the default wording, so reps send it as before.'
   const [cleared, saved] = shipped
     ? ['reps send the default wording again', 'every visit update email is composed from this now']

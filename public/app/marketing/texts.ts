@@ -1,15 +1,15 @@
 // The forms for what the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import { client, fillAsOne, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
+import { client, fillTogether, newest, readForm, saveForm, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, usDayAt } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { textOrNull } from '../settings/values.ts'
 import { changed, page, whenChanged } from '../state.ts'
-import { isEmpty, ownOf, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
+import { isEmpty, savedWords, SHOP_SLOTS, withoutDefault, type ShopText, type TextSlot } from './slots.ts'
 
-const formOf = ({ key }: Slot) => `shop-${key}`
-const boxesOf = ({ shipped }: Slot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
+const formOf = ({ key }: TextSlot) => `shop-${key}`
+const boxNames = ({ shipped }: TextSlot) => ['title', 'body', ...(shipped ? [] : ['link_url', 'link_label'])]
 
 /** The rows that the forms were filled from. */
 const onFile = new Map<string, Row<'rn_shop_cards'> | undefined>()
@@ -26,16 +26,16 @@ const cardFields = html`
   <label class="f">Link <input name="link_url" type="url" autocomplete="off" placeholder="https://"></label>
   <label class="f">Link reads <input name="link_label" autocomplete="off" placeholder="what the button says"></label>`
 
-const startOver = html`<button type="button" class="btn" data-shipped
+const startOverButton = html`<button type="button" class="btn" data-shipped
   title="Put the shipped wording back in the boxes; nothing changes until you save">Start from the default</button>`
 
-function editor(slot: Slot): Markup {
+function formHtml(slot: TextSlot): Markup {
   const { key, heading, about, shipped } = slot
   const form = formOf(slot)
   const mayWrite = rnIsAdmin(page.ME?.role)
   const save = html`<button type="submit" id="${form}Save" class="btn go">Save ${heading.toLowerCase()}</button>`
-  const reader = html`<span class="muted">A distributor admin writes these.</span>`
-  const acts = mayWrite ? html`${save} ${shipped && startOver}` : reader
+  const readOnlyNote = html`<span class="muted">A distributor admin writes these.</span>`
+  const acts = mayWrite ? html`${save} ${shipped && startOverButton}` : readOnlyNote
   return html`<form id="${form}" class="card" data-slot="${key}" novalidate>
     <div class="head"><h2>${heading}</h2><p class="sub">${about}</p></div>
     <fieldset${!mayWrite && html` disabled`}><div class="fields">${shipped ? mailFields : cardFields}</div></fieldset>
@@ -43,7 +43,7 @@ function editor(slot: Slot): Markup {
   </form>`
 }
 
-function stateWords({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
+function savedWhenWords({ shipped }: TextSlot, row: Row<'rn_shop_cards'> | undefined): string {
   if (row) return `Last saved ${usDayAt(row.updated_at)}`
   if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
   return 'Not written yet — the store reads “Coming soon.” there.'
@@ -57,10 +57,10 @@ const loadTexts = newest(readTexts, answer => {
   lastRead = answer.data && new Set(answer.data.map(({ slot }) => slot))
   if (answer.error) return false
   // The forms are drawn only once: drawn again, they would lose what somebody is typing.
-  if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
+  if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(formHtml)}`)
   for (const slot of SHOP_SLOTS) {
     const row = answer.data.find(one => one.slot === slot.key)
-    $(formOf(slot)).querySelector('.stands')!.textContent = stateWords(slot, row)
+    $(formOf(slot)).querySelector('.stands')!.textContent = savedWhenWords(slot, row)
     const { shipped } = slot
     const text = {
       title: row?.title || shipped?.subject || '',
@@ -68,10 +68,10 @@ const loadTexts = newest(readTexts, answer => {
       ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
     }
     // The form is filled as a whole or not at all: somebody who is typing the title would not notice that the text below it has changed.
-    fillAsOne(formOf(slot), text, () => onFile.set(slot.key, row))
+    fillTogether(formOf(slot), text, () => onFile.set(slot.key, row))
   }
   countTexts.outdate()
-  void announce(answer.data)
+  void noteTextCount(answer.data)
   return isLive(answer)
 })
 
@@ -79,31 +79,36 @@ const loadTexts = newest(readTexts, answer => {
 const countTexts = newest(
   async () => client.from('rn_shop_cards').select('slot'),
   async answer => {
-    if (answer.data) await announce(answer.data)
+    if (answer.data) await noteTextCount(answer.data)
     return isLive(answer)
   },
 )
 
-function announce(written: { slot: string }[]): Promise<void> {
+function noteTextCount(written: { slot: string }[]): Promise<void> {
   page.TEXTS = new Set(written.map(({ slot }) => slot)).size
   return changed('texts')
 }
 
 /** The view has only one message line. It is moved into the form that the message is about. */
-function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
+function tellInForm(slot: TextSlot, message: string, tone: Tone = 'ok'): void {
   $(formOf(slot)).querySelector('.row')!.append($('shopMsg'))
   tell('shopMsg', message, tone)
 }
 
-function textOf(typed: Record<string, unknown>): ShopText {
-  const of = (name: string) => ((typed[name] ?? '') as string).trim()
-  return { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
+function trimmedText(typed: Record<string, unknown>): ShopText {
+  const trimmed = (name: string) => ((typed[name] ?? '') as string).trim()
+  return {
+    title: trimmed('title'),
+    body: trimmed('body'),
+    link_url: trimmed('link_url'),
+    link_label: trimmed('link_label'),
+  }
 }
 
 /** The columns for what is typed. Default wording is saved as blank, unless the row spells it out already, as earlier versions did. */
-function columnsOf(slot: Slot, typed: Record<string, unknown>) {
-  const [text, row] = [textOf(typed), onFile.get(slot.key)]
-  const own = ownOf(slot, text)
+function columnsOf(slot: TextSlot, typed: Record<string, unknown>) {
+  const [text, row] = [trimmedText(typed), onFile.get(slot.key)]
+  const own = withoutDefault(slot, text)
   for (const name of ['title', 'body'] as const) if (row?.[name]?.trim() === text[name]) own[name] = text[name]
   return textOrNull({ ...own })
 }
@@ -111,10 +116,10 @@ function columnsOf(slot: Slot, typed: Record<string, unknown>) {
 async function save(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
   const form = formOf(slot)
-  const typed = readForm(form, boxesOf(slot))
-  const text = textOf(typed)
+  const typed = readForm(form, boxNames(slot))
+  const text = trimmedText(typed)
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
-    return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
+    return tellInForm(slot, 'The link needs to start with http:// or https://', 'bad')
   }
   const problem = await saveForm(form, {
     table: 'rn_shop_cards',
@@ -123,20 +128,20 @@ async function save(key: string): Promise<void> {
     columnsOf: given => columnsOf(slot, given),
     known: onFile.get(key) && {},
     // An empty text has no row, and the default wording has none either.
-    isBare: given => isEmpty(ownOf(slot, textOf(given))),
+    needsNoRow: given => isEmpty(withoutDefault(slot, trimmedText(given))),
   })
   await loadTexts()
-  if (problem !== null) return tellAt(slot, `Not saved: ${problem}`, 'bad')
+  if (problem !== null) return tellInForm(slot, `Not saved: ${problem}`, 'bad')
   // The message tells what is on file now, not what the form shows: pressing Save on an unchanged form doesn't bring back a text that somebody else
   // has cleared.
-  tellAt(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(ownOf(slot, text))))
+  tellInForm(slot, savedWords(slot, text, lastRead?.has(key) ?? !isEmpty(withoutDefault(slot, text))))
 }
 
 function startFromShipped(form: HTMLFormElement): void {
   const slot = SHOP_SLOTS.find(({ key }) => key === form.dataset.slot)!
   form.querySelector('input')!.value = slot.shipped!.subject
   form.querySelector('textarea')!.value = slot.shipped!.body
-  tellAt(slot, 'The default wording is back in the boxes — press Save to use it.')
+  tellInForm(slot, 'The default wording is back in the boxes — press Save to use it.')
 }
 
 export const storeTexts: Card = {

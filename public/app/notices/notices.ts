@@ -37,12 +37,12 @@ const loadNotices = newest(readNotices, answer => {
   return isLive(answer)
 })
 
-const nameOf = (id: string): string => page.TERRS.find(territory => territory.id === id)?.name ?? '?'
+const territoryName = (id: string): string => page.TERRS.find(territory => territory.id === id)?.name ?? '?'
 
-function row(notice: Notice, today: string): Markup {
+function noticeRow(notice: Notice, today: string): Markup {
   const { id, title, note, territory_ids } = notice
   const repeats = notice.repeat && html`<br><small class="muted">${rnRepeatWords(notice)}</small>`
-  const names = territory_ids?.map(nameOf).sort().join(', ')
+  const names = territory_ids?.map(territoryName).sort().join(', ')
   return html`<tr${isPast(notice, today) && html` class="past"`}>
     <td data-v="${notice.from_date}">${ntcWhen(notice)}${repeats}</td>
     <td><b>${title}</b>${note && html`<br><small>${note}</small>`}</td>
@@ -53,7 +53,7 @@ function row(notice: Notice, today: string): Markup {
 
 function drawNotices(): void {
   const today = rnToday()
-  draw($('noticeRows'), html`${notices.map(notice => row(notice, today))}`)
+  draw($('noticeRows'), html`${notices.map(notice => noticeRow(notice, today))}`)
   $('noticeTable').hidden = !notices.length
   $('noticeNone').hidden = !!notices.length
 }

@@ -1,6 +1,7 @@
 // How a notice reads in the distributor's list.
 import { usDay, type Notice } from '../../session/index.ts'
 
+/** The day of a notice, or its first and its last day. */
 export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string =>
   [...new Set([from_date, to_date])].map(usDay).join(' – ')
 

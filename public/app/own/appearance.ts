@@ -19,7 +19,8 @@ import { boxOf, tell } from '../../page/index.ts'
 
 type Colour = Exclude<keyof Theme, 'preset'>
 
-const boxes = [
+/** `base`: the color if neither the person nor the theme has set one. `own`: what the button calls the theme's own color. */
+const colourBoxes = [
   { field: 'accent', label: 'Accent', variable: '--accent', base: '#2f80ed', own: 'accent' },
   { field: 'gold', label: 'Highlight', variable: '--gold', base: '#e0a82e', own: 'highlight' },
   { field: 'bg', label: 'Background', variable: '--bg', base: '#0f1620', own: 'background' },
@@ -27,11 +28,12 @@ const boxes = [
   { field: 'ink', label: 'Text', variable: '--ink', base: '#e8eef5', own: 'text colour' },
 ] as const
 
+/** Fills the form with the look that this device has. */
 function renderSkin(): void {
   const theme = rnReadTheme()
   const chosen = theme.preset && Object.hasOwn(RN_PRESETS, theme.preset) ? theme.preset : RN_DEFAULT_PRESET
   boxOf('skinPreset').value = chosen
-  for (const { field, variable, base } of boxes) {
+  for (const { field, variable, base } of colourBoxes) {
     const box = boxOf(`skin-${field}`)
     box.value = theme[field] || RN_PRESETS[chosen]!.vars[variable] || base
     box.classList.toggle('own', !!theme[field])
@@ -43,21 +45,22 @@ function renderSkin(): void {
 }
 
 /** Saves the look on this device. If the device can't keep it, the person is told, nothing changes, and the answer is false. */
-function save(theme: Theme, line: string, message: string): boolean {
+function saveLook(theme: Theme, messageId: string, message: string): boolean {
   try {
     rnSaveTheme(theme)
   } catch {
-    tell(line, 'This device could not save the look.')
+    tell(messageId, 'This device could not save the look.')
     return false
   }
   renderSkin()
-  tell(line, message, 'ok')
+  tell(messageId, message, 'ok')
   return true
 }
 
+/** Saves a change of the look, such as one color. The rest of the look stays. */
 function skinPatch(change: Theme): void {
   const chosen = Object.entries({ ...rnReadTheme(), ...change }).filter(([, value]) => value)
-  save(Object.fromEntries(chosen), 'skinMsg', 'Saved.')
+  saveLook(Object.fromEntries(chosen), 'skinMsg', 'Saved.')
 }
 
 async function copyCode(): Promise<void> {
@@ -73,7 +76,7 @@ async function copyCode(): Promise<void> {
 function useCode(): void {
   const theme = rnThemeFromCode(boxOf('skinPaste').value)
   if (!theme) return tell('shareMsg', 'That is not a Fieldhand look code.')
-  if (save(theme, 'shareMsg', 'Using the look you were sent.')) boxOf('skinPaste').value = ''
+  if (saveLook(theme, 'shareMsg', 'Using the look you were sent.')) boxOf('skinPaste').value = ''
 }
 
 function wireMotion(): void {
@@ -96,7 +99,7 @@ function wireMotion(): void {
 }
 
 /** The box for one color, with a button that brings back the theme's own. */
-function colour({ field, label, own }: (typeof boxes)[number]): Markup {
+function colourBoxHtml({ field, label, own }: (typeof colourBoxes)[number]): Markup {
   const tip = `Back to the theme's own ${own}`
   return html`<div>
     <label class="f">${label} <input type="color" id="skin-${field}"></label>
@@ -110,16 +113,16 @@ export const appearance: Card = {
   wire() {
     const presets = Object.entries(RN_PRESETS).map(([key, { label }]) => html`<option value="${key}">${label}</option>`)
     draw($('skinPreset'), html`${presets}`)
-    draw($('skinColours'), html`${boxes.map(colour)}`)
+    draw($('skinColours'), html`${colourBoxes.map(colourBoxHtml)}`)
     $('skinPreset').addEventListener('change', () => skinPatch({ preset: boxOf('skinPreset').value }))
-    for (const { field } of boxes) {
+    for (const { field } of colourBoxes) {
       $(`skin-${field}`).addEventListener('input', () => skinPatch({ [field]: boxOf(`skin-${field}`).value }))
     }
     $('skinColours').addEventListener('click', event => {
       const field = (event.target as Element).closest<HTMLElement>('[data-reset]')?.dataset.reset as Colour | undefined
       if (field) skinPatch({ [field]: undefined })
     })
-    $('skinReset').addEventListener('click', () => save({}, 'skinMsg', 'Back to the default.'))
+    $('skinReset').addEventListener('click', () => saveLook({}, 'skinMsg', 'Back to the default.'))
     $('skinCopy').addEventListener('click', () => void copyCode())
     $('skinUse').addEventListener('click', useCode)
     wireMotion()

@@ -6,11 +6,11 @@ import { rnLeaveResetLink, rnResetPassword } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { changed, page } from '../state.ts'
 
-const faces = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
+const cardIds = { main: 'loginCard', reset: 'resetCard', recover: 'recoverCard' }
 
 /** Shows one of three cards: signing in, asking for a reset link, or choosing a new password. */
-function showCard(face: keyof typeof faces): void {
-  for (const [name, id] of Object.entries(faces)) $(id).hidden = name !== face
+function showCard(shown: keyof typeof cardIds): void {
+  for (const [name, id] of Object.entries(cardIds)) $(id).hidden = name !== shown
 }
 
 const focusSoon = (id: string) => setTimeout(() => $(id).focus(), 50)

@@ -5,7 +5,7 @@ import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
-import { forView } from '../views.ts'
+import { ifShown } from '../views.ts'
 
 interface Capability {
   key: string
@@ -138,7 +138,7 @@ const loadCaps = newest(readGrants, answers => {
   return answers.every(isLive)
 })
 
-function tick(role: string, { key, label }: Capability): Markup {
+function tickCell(role: string, { key, label }: Capability): Markup {
   const isGranted = granted.get(tableOf(key))?.has(`${role}|${key}`)
   const state = html`${isGranted && html` checked`}${unread.has(tableOf(key)) && html` disabled`}`
   const name = `${rnRoleLabel(role)}: ${label}`
@@ -155,7 +155,7 @@ function drawCaps(): void {
     <tbody>${CAPS.map(
       capability => html`<tr>
       <td><b>${capability.label}</b><small class="muted">${capability.note}</small></td>
-      ${CAP_ROLES.map(role => tick(role, capability))}
+      ${CAP_ROLES.map(role => tickCell(role, capability))}
     </tr>`,
     )}</tbody>`,
   )
@@ -167,7 +167,7 @@ function drawCaps(): void {
   draw($('capNote'), html`${rows} — there is no stored “false” to read backwards. Super admins bypass all of it.`)
 }
 
-async function write(role: string, capability: string, isGranted: boolean): Promise<string | null> {
+async function writeGrant(role: string, capability: string, isGranted: boolean): Promise<string | null> {
   const key = { distributor_id: page.ME!.distributor_id!, role, capability }
   const row = { key, now: isGranted ? {} : null, known: isGranted ? null : {}, rest: {} }
   return refusal(await saveRows(client, tableOf(capability), [row]), 0)
@@ -176,16 +176,16 @@ async function write(role: string, capability: string, isGranted: boolean): Prom
 async function save(box: HTMLInputElement): Promise<void> {
   const { checked } = box
   const { role, cap } = box.dataset as { role: string; cap: string }
-  const held = () => granted.get(tableOf(cap))!
-  const problem = await withControlsOff([box], () => write(role, cap, checked))
+  const grantsNow = () => granted.get(tableOf(cap))!
+  const problem = await withControlsOff([box], () => writeGrant(role, cap, checked))
   if (problem === null) {
-    held()[checked ? 'add' : 'delete'](`${role}|${cap}`)
+    grantsNow()[checked ? 'add' : 'delete'](`${role}|${cap}`)
     loadCaps.outdate()
   } else {
     // The change may have been saved although the answer was an error or lost. So the grants are read again, and the boxes show them.
     await loadCaps()
     if (unread.has(tableOf(cap))) return
-    if (held().has(`${role}|${cap}`) !== checked) return tell('capNote', `Could not save: ${problem}`)
+    if (grantsNow().has(`${role}|${cap}`) !== checked) return tell('capNote', `Could not save: ${problem}`)
   }
   const { label } = CAPS.find(({ key }) => key === cap)!
   tell('capNote', `Saved — ${rnRoleLabel(role)} may ${checked ? 'now' : 'no longer'} ${label.toLowerCase()}.`, 'ok')
@@ -193,7 +193,7 @@ async function save(box: HTMLInputElement): Promise<void> {
 
 export const capabilities: Card = {
   wire() {
-    whenChanged(['distributor'], () => forView('orgusers', loadCaps()))
+    whenChanged(['distributor'], () => ifShown('orgusers', loadCaps()))
     $('capTable').addEventListener('change', event => void save(event.target as HTMLInputElement))
   },
 }

@@ -23,11 +23,11 @@ export function drawCoverage(person: Person): void {
   )
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
   if (box.hidden) return box.replaceChildren()
-  const held = coveredBy(person, page.ASSIGNS, rnToday())
+  const covered = coveredBy(person, page.ASSIGNS, rnToday())
   const unread = page.FAILED.has('coverage')
   // Each tick has an id for its new row. So Save, pressed again after a lost answer, adds no row twice.
   const tick = ({ id, name }: Territory) => html`<label class="tick">
-    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}${unread && html` disabled`}>
+    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${covered.includes(id) && html` checked`}${unread && html` disabled`}>
     <span>Territory ${name}</span>
   </label>`
   const why = `${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here.`
@@ -45,7 +45,7 @@ export function drawCoverage(person: Person): void {
 }
 
 /** Saves the ticks. The row of an unticked territory is deleted, not given an end date. */
-async function write(person: Person): Promise<string | null> {
+async function writeTicks(person: Person): Promise<string | null> {
   const { id: person_id, role } = person
   const rows = ticks().map(({ value, checked, defaultChecked, dataset }) => ({
     key: { person_id, role, scope_kind: 'territory', scope_id: value },
@@ -69,7 +69,7 @@ async function save(person: Person): Promise<void> {
   const toRemove = changedTicks.filter(box => !box.checked)
   tell('u_covmsg', 'Saving…', 'busy')
   await withDialogOff('mUser', async () => {
-    const problem = await write(person)
+    const problem = await writeTicks(person)
     await refreshPeople()
     drawCoverage(person)
     // The territories were read again: a tick that still differs from them was not saved. If none does, only the answer was lost.

@@ -35,14 +35,16 @@ import {
 import { nameOf } from './places.ts'
 import { isMyTerritory } from './reach.ts'
 
-const select = (id: string) => $<HTMLSelectElement>(id)
+const choiceBox = (id: string) => $<HTMLSelectElement>(id)
+/** What a login with this role belongs to: a territory, a store (`account`), or the distributor. */
 const scopeKind = (role: string) => page.GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
 
+/** Offers what the chosen role needs: a territory to pick, or stores. */
 function syncUserScope(): void {
-  const kind = scopeKind(select('u_role').value)
+  const kind = scopeKind(choiceBox('u_role').value)
   const choices = kind === 'territory' ? page.TERRS.filter(({ id }) => isMyTerritory(id)) : []
   draw(
-    select('u_scope'),
+    choiceBox('u_scope'),
     html`${choices.length > 1 && html`<option value="">Pick a territory</option>`}${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,
   )
   $('u_scopebox').hidden = !choices.length
@@ -75,7 +77,7 @@ function showNew(): void {
   const roles = [...page.GRANTABLE].sort((a, b) => b.rank - a.rank)
   // No role is chosen in advance: it can't be changed later, and the first one in the list may do everything.
   draw(
-    select('u_role'),
+    choiceBox('u_role'),
     html`${roles.length > 1 && html`<option value="">Choose a role</option>`}${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`,
   )
   syncUserScope()
@@ -96,7 +98,7 @@ function showLogin(person: Person): void {
   boxOf('u_newpw').value = suggestPw()
   $('u_del').hidden = person.id === page.ME?.id
   drawCoverage(person)
-  if (person.dealer_id) void addOverseen(person)
+  if (person.dealer_id) void showOverseen(person)
   void offerPassword(person)
 }
 
@@ -105,15 +107,15 @@ function showLogin(person: Person): void {
  * can sign in as that person.
  */
 async function offerPassword({ id }: Person): Promise<void> {
-  const offered = ['u_pwbox', 'u_chgemail']
-  for (const one of offered) $(one).hidden = false
+  const offeredIds = ['u_pwbox', 'u_chgemail']
+  for (const one of offeredIds) $(one).hidden = false
   if (id === page.ME?.id || rnIsAdmin(page.ME?.role)) return
   const { data } = await client.rpc('rn_reaches_login', { p_id: id }, { get: true })
-  if (page.LOGIN?.id === id) for (const one of offered) $(one).hidden = data === false
+  if (page.LOGIN?.id === id) for (const one of offeredIds) $(one).hidden = data === false
 }
 
 /** Shows in the dialog which other stores the login reaches through groups. */
-async function addOverseen(person: Person): Promise<void> {
+async function showOverseen(person: Person): Promise<void> {
   const above = $('u_who').lastElementChild!
   const groups = await readOverseen({ p_person: person.id })
   // The dialog may show somebody else by now.
@@ -126,7 +128,7 @@ async function addOverseen(person: Person): Promise<void> {
   )
 }
 
-async function leaveGroup(button: HTMLElement): Promise<void> {
+async function takeStoreOut(button: HTMLElement): Promise<void> {
   const said = await takeOut(button)
   if (!said) return
   if (!page.LOGIN) {
@@ -134,7 +136,7 @@ async function leaveGroup(button: HTMLElement): Promise<void> {
     return tell('u_msg', said)
   }
   for (const old of $('u_who').querySelectorAll('div, .msg')) old.remove()
-  await addOverseen(page.LOGIN)
+  await showOverseen(page.LOGIN)
   // The outcome is shown below the groups, because the dialog's message line may still show a new password.
   $('u_who').append(element(said))
 }
@@ -142,15 +144,15 @@ async function leaveGroup(button: HTMLElement): Promise<void> {
 /** What is missing or wrong on the form for a new login, or null. */
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
-  if (!select('u_role').value) return 'Pick a role.'
+  if (!choiceBox('u_role').value) return 'Pick a role.'
   const problem = passwordProblem(typedIn('u_pw'))
   if (problem) return problem
-  if (kind === 'territory' && !select('u_scope').value) return 'Pick a territory.'
+  if (kind === 'territory' && !choiceBox('u_scope').value) return 'Pick a territory.'
   return kind === 'account' ? pickProblem() : null
 }
 
 async function createLogin(): Promise<void> {
-  const role = select('u_role').value
+  const role = choiceBox('u_role').value
   const kind = scopeKind(role)
   const problem = formProblem(kind)
   if (problem !== null) {
@@ -161,58 +163,58 @@ async function createLogin(): Promise<void> {
   }
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
-  const place: Record<string, string | null> = {
-    ...(kind === 'territory' && { territory_id: select('u_scope').value }),
+  const placeColumns: Record<string, string | null> = {
+    ...(kind === 'territory' && { territory_id: choiceBox('u_scope').value }),
     ...(kind === 'account' && { dealer_id: pickedHome() }),
   }
-  const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
-  const before = onFile()
+  const findLogin = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
+  const existing = findLogin()
   await withDialogOff('mUser', async () => {
     const plan = kind === 'account' ? planForPicked() : null
-    const joining = plan?.needed && plan.conflict === null ? plan : null
-    const group = joining && groupAsked(joining)
+    const joinPlan = plan?.needed && plan.conflict === null ? plan : null
+    const group = joinPlan && groupAsked(joinPlan)
     tell('u_msg', 'Creating…', 'busy')
-    const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
-    const request = { ...named, ...(password && { password }), ...place, ...group }
+    const nameColumns = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
+    const request = { ...nameColumns, ...(password && { password }), ...placeColumns, ...group }
     const answer = await askAdmin({ action: 'create', email, role, ...request })
     await refreshPeople()
-    const created = onFile()
+    const created = findLogin()
     // After an error: if the login exists now, did not before, and is as it was asked for, only the answer was lost.
-    const isAsAsked = Object.entries({ role, ...place }).every(
+    const isAsAsked = Object.entries({ role, ...placeColumns }).every(
       ([column, value]) => created?.[column as keyof Person] === value,
     )
-    const isLost = answer.error && created && !before && isAsAsked
+    const isAnswerLost = answer.error && created && !existing && isAsAsked
     // The login gets its other stores last. If they are missing, the login is deleted, so that the next press creates it with all of them.
-    const isHalf = isLost && group && (await readOverseen({ p_person: created.id }))?.length === 0
-    if (isHalf) {
+    const lacksStores = isAnswerLost && group && (await readOverseen({ p_person: created.id }))?.length === 0
+    if (lacksStores) {
       const back = await askAdmin({ action: 'delete', userId: created.id })
       await refreshPeople()
       if (back.error) answer.error = 'The login was created without its other stores. Delete it, then add it again.'
     }
-    if (answer.error && (!isLost || isHalf)) {
+    if (answer.error && (!isAnswerLost || lacksStores)) {
       tell('u_msg', answer.error)
       if (!group) return
       await loadTerritories()
       return readJoined()
     }
-    const note = joining && group ? joinedWords(joining, group) : ''
+    const note = joinPlan && group ? joinedWords(joinPlan, group) : ''
     if (created) openUserDialog(created.id)
     else markClean('u_new')
-    if (isLost) {
+    if (isAnswerLost) {
       const next = 'Press Set new password for another one.'
       return tell('u_msg', `Created, but its password was lost on the way.${note} ${next}`, 'ok')
     }
-    const set = passwordSet(answer, password, ' — write it down now, it is not shown again.')
-    const another = created && ' To hand over a different one, type it in New password and press Set new password.'
-    tell('u_msg', html`Created. Password: ${set}${note}${another}`, 'ok')
+    const passwordHtml = newPasswordHtml(answer, password, ' — write it down now, it is not shown again.')
+    const anotherHint = created && ' To hand over a different one, type it in New password and press Set new password.'
+    tell('u_msg', html`Created. Password: ${passwordHtml}${note}${anotherHint}`, 'ok')
   })
 }
 
-const generated = ' — the login service generated this instead of the one you typed, so this is the one that works.'
+const generatedNote = ' — the login service generated this instead of the one you typed, so this is the one that works.'
 
 /** The new password, with a button to copy it. It is shown only here, and is lost once the dialog closes. */
-const passwordSet = (answer: AdminAnswer, typed: string, advice: string): Markup =>
-  html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOtherPassword(typed, answer) ? generated : advice}`
+const newPasswordHtml = (answer: AdminAnswer, typed: string, advice: string): Markup =>
+  html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOtherPassword(typed, answer) ? generatedNote : advice}`
 
 async function setPassword({ id }: Person): Promise<void> {
   const password = typedIn('u_newpw')
@@ -222,7 +224,7 @@ async function setPassword({ id }: Person): Promise<void> {
   const answer = await withDialogOff('mUser', () => doReset(id, password))
   if (answer.error) return tell('u_msg', answer.error)
   boxOf('u_newpw').defaultValue = password
-  tell('u_msg', html`Password is now ${passwordSet(answer, password, ' — write it down now.')}`, 'ok')
+  tell('u_msg', html`Password is now ${newPasswordHtml(answer, password, ' — write it down now.')}`, 'ok')
 }
 
 async function changeEmail({ id, email: was }: Person): Promise<void> {
@@ -263,7 +265,7 @@ async function deleteLogin(person: Person): Promise<void> {
   if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 
-async function leave(): Promise<void> {
+async function cancel(): Promise<void> {
   if (await mayDiscard('mUser')) close()
 }
 
@@ -281,9 +283,9 @@ export const loginDialog: Card = {
     $('u_who').addEventListener('change', () => markClean('u_who'))
     $('mUser').addEventListener('click', event => {
       const button = (event.target as Element).closest<HTMLElement>('[data-group]')
-      if (button) void leaveGroup(button)
+      if (button) void takeStoreOut(button)
     })
-    $('u_cancel').addEventListener('click', () => void leave())
+    $('u_cancel').addEventListener('click', () => void cancel())
     $('u_save').addEventListener('click', () => void createLogin())
     for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
       $(id).addEventListener('click', () => {

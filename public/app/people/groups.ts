@@ -16,14 +16,19 @@ export type GroupPlan =
 export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
   if (stores.length < 2) return { needed: false }
   const ids = [...new Set(stores.flatMap(({ group_id }) => group_id ?? []))]
-  const within = ids.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
-  if (within.length > 1) {
-    const names = within.map(({ name }) => name).join(' and ')
+  const currentGroups = ids.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
+  if (currentGroups.length > 1) {
+    const names = currentGroups.map(({ name }) => name).join(' and ')
     const conflict =
       `These stores already sit in different groups (${names}), ` +
       'so one login cannot be given all of them from here' +
       " — move them into one group on the Servatra's Organization tab first, or pick stores from one group."
     return { needed: true, conflict }
   }
-  return { needed: true, conflict: null, reuse: within[0] ?? null, add: stores.filter(({ group_id }) => !group_id) }
+  return {
+    needed: true,
+    conflict: null,
+    reuse: currentGroups[0] ?? null,
+    add: stores.filter(({ group_id }) => !group_id),
+  }
 }

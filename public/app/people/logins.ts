@@ -11,7 +11,7 @@ import type { Person } from '../state.ts'
 
 export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdmin(client, request)
 
-/** Sets the typed password. If it is blank, the login service makes one. */
+/** Sets the typed password. If it is blank, the login service makes one. `overrode`: it has made one in place of the typed one. */
 export async function doReset(userId: string, password: string): Promise<AdminAnswer & { overrode?: boolean }> {
   const answer = await askAdmin({ action: 'reset', userId, ...(password && { password }) })
   return answer.error ? answer : { ...answer, overrode: isOtherPassword(password, answer) }

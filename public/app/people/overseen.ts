@@ -4,7 +4,7 @@ import { client, refusal, withDialogOff } from '../../page/index.ts'
 import { html, rnConfirm, withAnd, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
-export interface Overseen {
+export interface OverseenGroup {
   id: string
   name: string
   /** Whether the signed-in person may take stores out of the group. */
@@ -17,15 +17,15 @@ export interface Overseen {
 export const UNREAD = 'Who sees these stores could not be read.'
 
 /** Reads one group, or the groups that a login was given. Null when they could not be read. */
-export async function readOverseen(of: { p_group: string } | { p_person: string }): Promise<Overseen[] | null> {
+export async function readOverseen(of: { p_group: string } | { p_person: string }): Promise<OverseenGroup[] | null> {
   const answer = await client.rpc('rn_groups_seen', { ...of }, { get: true })
-  return isLive(answer) ? (answer.data as unknown as Overseen[]) : null
+  return isLive(answer) ? (answer.data as unknown as OverseenGroup[]) : null
 }
 
 export const namesOf = (some: { name: string }[]): string => withAnd(some.map(({ name }) => name))
 
 /** A list of the group's stores, with a button that takes the chosen one out of the group. */
-export const takeOutForm = ({ id, name, managed, stores }: Overseen): Markup | false =>
+export const takeOutForm = ({ id, name, managed, stores }: OverseenGroup): Markup | false =>
   managed &&
   stores.length > 0 &&
   html`<div class="row">
@@ -41,9 +41,11 @@ export async function takeOut(button: HTMLElement): Promise<Markup | null> {
   const [group] = groups ?? []
   const store = group?.stores.find(one => one.id === id)
   if (!group || !store) return message(groups ? 'That store is not in the group any more.' : UNREAD)
-  const losing = group.logins.filter(({ home }) => home !== id)
-  const loss = losing.length ? `${namesOf(losing)} will no longer see it.` : 'Nobody else sees it through the group.'
-  if (!(await rnConfirm(`Take ${store.name} out of the group ${group.name}?\n\n${loss}`))) return null
+  const losingLogins = group.logins.filter(({ home }) => home !== id)
+  const lossWords = losingLogins.length
+    ? `${namesOf(losingLogins)} will no longer see it.`
+    : 'Nobody else sees it through the group.'
+  if (!(await rnConfirm(`Take ${store.name} out of the group ${group.name}?\n\n${lossWords}`))) return null
   // oxlint-disable-next-line fieldhand/one-way -- takes a store out of the group that was shown
   const out = client.from('accounts').update({ group_id: null }).eq('id', id).eq('group_id', group.id).select('id')
   const why = refusal(await withDialogOff('mUser', () => out))

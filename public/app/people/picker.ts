@@ -5,7 +5,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { page, type Store, type Territory } from '../state.ts'
 import { groupPlan, type Group, type GroupPlan } from './groups.ts'
-import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type Overseen } from './overseen.ts'
+import { namesOf, putInGroup, readOverseen, takeOutForm, UNREAD, type OverseenGroup } from './overseen.ts'
 import { mayReadStores } from './reach.ts'
 
 const nothingPicked = () => ({
@@ -15,12 +15,13 @@ const nothingPicked = () => ({
   stores: new Set<string>(),
   /** The ticked store that the new login belongs to. It sees the others through a group. */
   home: null as string | null,
+  /** What is typed to search the stores (`q`), and as the name of a new group. */
   q: '',
   gname: '',
   /** The id for a new group. It stays the same when Create is pressed again, so that no second group is made. */
   group: crypto.randomUUID(),
   /** The group that the login would join, with its stores and the logins that see them; null until it was read. */
-  joins: null as Overseen | null,
+  joins: null as OverseenGroup | null,
 })
 
 /** What is ticked and typed so far. The boxes themselves can't keep it: they are redrawn with every keystroke. */
@@ -64,13 +65,13 @@ export function drawStorePicker(): void {
   drawPicked()
 }
 
-interface Listed {
+interface ListedStore {
   store: Store
   territory: string
 }
 
 /** The stores of the ticked territories. Throw-away accounts are left out: nobody works there. */
-const pickableStores = (): Listed[] =>
+const pickableStores = (): ListedStore[] =>
   page.TERRS.filter(({ id }) => picked.terrs.has(id))
     .flatMap(({ id, name }) => (page.ACCT_BY.get(id) ?? []).map(store => ({ store, territory: name })))
     .filter(({ store }) => !page.SETT_BY.get(store.id)?.internal_kind)
@@ -79,7 +80,7 @@ const pickableStores = (): Listed[] =>
 function drawStoreList(): void {
   const wanted = picked.q.trim().toLowerCase()
   const listed = pickableStores().filter(({ store }) => store.name.toLowerCase().includes(wanted))
-  const line = ({ store, territory }: Listed) => html`<label class="tick">
+  const line = ({ store, territory }: ListedStore) => html`<label class="tick">
     <input type="checkbox" value="${store.id}"${picked.stores.has(store.id) && html` checked`}>
     <span>${store.name} <small class="muted">· ${territory}</small></span>
   </label>`
@@ -93,13 +94,13 @@ const severalHint =
 
 /** Draws what is picked, and reads once more who sees the group that the login would join. */
 export async function readJoined(): Promise<void> {
-  const from = picked
+  const pickedBefore = picked
   drawPicked()
   const plan = planForPicked()
   if (!plan.needed || plan.conflict !== null || !plan.reuse) return
   const read = await readOverseen({ p_group: plan.reuse.id })
-  if (picked !== from) return
-  from.joins = read?.[0] ?? null
+  if (picked !== pickedBefore) return
+  pickedBefore.joins = read?.[0] ?? null
   if (!read) tell('u_msg', UNREAD)
   drawPicked()
 }
@@ -127,17 +128,17 @@ function drawPicked(): void {
 function planWords(plan: GroupPlan, count: number): Markup | null {
   if (!plan.needed) return null
   if (plan.conflict !== null) return html`<p class="gold">${plan.conflict}</p>`
-  const sees = html`<p>It will see <b>${namesOf(storesSeen(plan))}</b>.</p>`
+  const seesHtml = html`<p>It will see <b>${namesOf(storesSeen(plan))}</b>.</p>`
   if (!plan.reuse) {
     return html`<label class="f">Group name — for these ${count} stores
-      <input id="u_gname" value="${picked.gname}" placeholder="what the group is called" autocomplete="off"></label>${sees}`
+      <input id="u_gname" value="${picked.gname}" placeholder="what the group is called" autocomplete="off"></label>${seesHtml}`
   }
   const { joins } = picked
   if (joins?.id !== plan.reuse.id) return html`<p class="muted">Reading who sees ${plan.reuse.name}…</p>`
-  const sitting = plan.add.length
+  const sittingWords = plan.add.length
     ? `some of these already sit in; the other ${plan.add.length} go into it too.`
     : 'these already sit in.'
-  return html`<p>The login joins <b>${plan.reuse.name}</b>, the group ${sitting}</p>${sees}
+  return html`<p>The login joins <b>${plan.reuse.name}</b>, the group ${sittingWords}</p>${seesHtml}
     ${
       plan.add.length > 0 &&
       joins.logins.length > 0 &&
@@ -185,7 +186,7 @@ export function joinedWords(
   return ` It oversees ${group_stores.length} stores through the group ${group_name}${put}.`
 }
 
-function tick({ value: id, checked }: HTMLInputElement): void {
+function pickStore({ value: id, checked }: HTMLInputElement): void {
   if (checked) picked.stores.add(id)
   else picked.stores.delete(id)
   if (!picked.home || !picked.stores.has(picked.home)) picked.home = [...picked.stores][0] ?? null
@@ -204,7 +205,7 @@ export const storePicker: Card = {
       picked.q = boxOf('u_filter').value
       drawStoreList()
     })
-    $('u_list').addEventListener('change', event => tick(event.target as HTMLInputElement))
+    $('u_list').addEventListener('change', event => pickStore(event.target as HTMLInputElement))
     $('u_picked').addEventListener('change', event => {
       const box = event.target as HTMLInputElement
       if (box.type === 'radio') picked.home = box.value

@@ -44,7 +44,7 @@ interface Organisation {
   ASSIGNS: Assignment[]
 }
 
-export interface Places {
+export interface PeopleTree {
   admins: Person[]
   management: Person[]
   warehouse: Person[]
@@ -54,16 +54,16 @@ export interface Places {
 }
 
 /** Sorts people into the tree's branches. An admin or manager who runs or covers a territory is listed there, too; everybody else only once. */
-export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): Places {
+export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): PeopleTree {
   const placed = new Set<Person>()
-  const take = (belongs: (person: Person) => boolean) => {
+  const takeUnplaced = (belongs: (person: Person) => boolean) => {
     const taken = people.filter(person => !placed.has(person) && belongs(person))
     for (const person of taken) placed.add(person)
     return taken
   }
-  const admins = take(({ role }) => rnIsAdmin(role))
-  const management = take(({ role }) => role === 'sales_manager')
-  const warehouse = take(({ role }) => TREE_BRANCH.warehouse.includes(role))
+  const admins = takeUnplaced(({ role }) => rnIsAdmin(role))
+  const management = takeUnplaced(({ role }) => role === 'sales_manager')
+  const warehouse = takeUnplaced(({ role }) => TREE_BRANCH.warehouse.includes(role))
   const byStore = grouped(
     people.filter(({ role }) => TREE_BRANCH.account.includes(role)),
     ({ dealer_id }) => dealer_id,
@@ -76,5 +76,5 @@ export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organ
     for (const person of [...reps, ...stores.flatMap(({ logins }) => logins)]) placed.add(person)
     return { territory, reps, stores: stores.sort((a, b) => a.store.name.localeCompare(b.store.name)) }
   })
-  return { admins, management, warehouse, territories, rest: take(() => true) }
+  return { admins, management, warehouse, territories, rest: takeUnplaced(() => true) }
 }

@@ -5,10 +5,10 @@ import { $, counted, device, draw, html, type Markup } from '../../theme/index.t
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged, type Person } from '../state.ts'
 import { toggleAll, toggleAllWords, treeNode, wireTree } from '../tree.ts'
-import { forView } from '../views.ts'
+import { ifShown } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
 import { askAdmin } from './logins.ts'
-import { placePeople, type Places } from './places.ts'
+import { placePeople, type PeopleTree } from './places.ts'
 import { mayChangeLogin, mayReadStores, NOT_YOURS } from './reach.ts'
 
 const loadRoles = newest(
@@ -34,13 +34,13 @@ function personLine(person: Person, note = ''): Markup {
   </div>`
 }
 
-const lines = (people: Person[], empty = ''): Markup =>
+const personLines = (people: Person[], empty = ''): Markup =>
   people.length ? html`${people.map(person => personLine(person))}` : muted(empty)
 
-const branch = (id: string, heading: string, people: Person[], count: string, empty: string): Markup =>
-  treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', lines(people, empty))
+const peopleBranch = (id: string, heading: string, people: Person[], count: string, empty: string): Markup =>
+  treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', personLines(people, empty))
 
-function territoryNode({ territory, reps, stores }: Places['territories'][number]): Markup {
+function territoryNode({ territory, reps, stores }: PeopleTree['territories'][number]): Markup {
   const count = [
     reps.length ? counted(reps.length, 'rep') : 'no rep',
     stores.length
@@ -50,18 +50,18 @@ function territoryNode({ territory, reps, stores }: Places['territories'][number
         : NOT_YOURS,
   ].join(' · ')
   const inside = stores.map(({ store, logins }) =>
-    treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), lines(logins)),
+    treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), personLines(logins)),
   )
   return treeNode(
     `t:${territory.id}`,
     'territory',
     html`<b>Territory ${territory.name}</b>`,
     count,
-    html`${lines(reps, 'No rep assigned')}${inside}`,
+    html`${personLines(reps, 'No rep assigned')}${inside}`,
   )
 }
 
-function territoriesBranch(territories: Places['territories']): Markup {
+function territoriesBranch(territories: PeopleTree['territories']): Markup {
   const count = territories.length ? counted(territories.length, 'territory', 'territories') : ''
   const inside = territories.length ? html`${territories.map(territoryNode)}` : muted('No territories yet.')
   return treeNode('b:terr', 'branch', html`<b>Territories</b>`, count, inside)
@@ -88,17 +88,17 @@ function drawUsers(): void {
     $('userTree'),
     html`
     <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayCreateLogins() && acts}</div>
-    ${branch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
-    ${branch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
-    ${branch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
+    ${peopleBranch('b:admins', 'Distributor admins', admins, people(admins), noAdmins)}
+    ${peopleBranch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
+    ${peopleBranch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
     ${territoriesBranch(territories)}
     ${rest.length > 0 && restBranch(rest)}`,
   )
-  labelTurnButton()
+  labelExpandButton()
 }
 
 /** Labels the button that opens or shuts all branches. People who may not create logins don't have this button. */
-function labelTurnButton(): void {
+function labelExpandButton(): void {
   const button = document.getElementById('userExpand')
   if (button) button.textContent = toggleAllWords($('userTree'))
 }
@@ -107,7 +107,7 @@ export const users: Card = {
   wire() {
     whenChanged(['distributor'], () => {
       if (!$('userTree').hasChildNodes()) draw($('userTree'), muted('Loading…'))
-      return forView('orgusers', loadRoles())
+      return ifShown('orgusers', loadRoles())
     })
     whenChanged(['roles', 'people'], drawUsers)
     // Earlier releases noted on the device which branches were open. These notes are of no use any more.
@@ -118,7 +118,7 @@ export const users: Card = {
       if (button?.dataset.person) openUserDialog(button.dataset.person)
       else if (button?.id === 'userAdd') openUserDialog(null)
       else if (button?.id === 'userExpand') toggleAll($('userTree'))
-      labelTurnButton()
+      labelExpandButton()
     })
   },
 }

@@ -7,11 +7,11 @@ import type { Kind } from './words.ts'
 export const NO_ANSWER =
   'No connection, so this may or may not have gone through. You will see it here when you are back in signal.'
 
-type Asked = { status: string; requested_by: string; updated_at: string } | null
+type RequestState = { status: string; requested_by: string; updated_at: string } | null
 
 /** Why this person can't approve the request, or null. `seen`: its `updated_at` when it was drawn. The database checks the same again. */
 export function whyBarred(
-  request: Asked,
+  request: RequestState,
   error: { message: string } | null,
   what: string,
   seen: string,
@@ -24,7 +24,7 @@ export function whyBarred(
     : 'This request has been changed since you read it. Look at it again, then decide.'
 }
 
-export async function notApproved(why: string): Promise<void> {
+export async function sayNotApproved(why: string): Promise<void> {
   await loadRequests()
   tell('reqMsg', why)
 }

@@ -11,18 +11,18 @@ export const nameOf = (id: string | null): string | undefined =>
   page.PROFS.find(person => person.id === id)?.name ?? queue.gone[id ?? '']
 
 /** The columns that a decision writes, and the first words of the message about it; null when the person cancelled. */
-function changeFor(does: Act): [object, string] | null {
+function changeFor(act: Act): [object, string] | null {
   const now = new Date().toISOString()
-  if (does === 'approve') return [{ approved_at: now }, 'Approved']
-  if (does === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
-  const typed = prompt(`${does === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`)
+  if (act === 'approve') return [{ approved_at: now }, 'Approved']
+  if (act === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
+  const typed = prompt(`${act === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`)
   if (typed === null) return null
   const why = typed.trim() || null
-  if (does === 'decline') return [{ declined_at: now, decline_reason: why }, 'Declined']
+  if (act === 'decline') return [{ declined_at: now, decline_reason: why }, 'Declined']
   return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
 }
 
-const BECOMES: Record<Act, string> = {
+const STATUS_AFTER: Record<Act, string> = {
   approve: 'approved',
   decline: 'declined',
   revoke: 'revoked',
@@ -36,9 +36,9 @@ interface Answer {
 }
 
 /** Called when an update answered no row. Answers the row if it was updated and only the answer was lost; else shows why it was not. */
-async function findOutcome(does: Act, kind: Kind, id: string, answer: Answer) {
+async function findOutcome(act: Act, kind: Kind, id: string, answer: Answer) {
   const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
-  const status = BECOMES[does]
+  const status = STATUS_AFTER[act]
   const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
   if (!answer.status && isMine) return found
   // Somebody else may have decided meanwhile, or the request may have been withdrawn.
@@ -50,23 +50,23 @@ async function findOutcome(does: Act, kind: Kind, id: string, answer: Answer) {
 }
 
 /** Saves a decision on a request. `seen`: the request's `updated_at` when it was drawn. If the request was changed since, nothing is decided. */
-export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
+export async function decide(act: Act, kind: Kind, id: string, seen: string): Promise<void> {
   // An approval also sends the values that it replaces (`stands`), as the list has shown them.
-  const { summary, since, stands } = (does === 'approve' && queue.waiting.find(row => row.id === id)) || {}
-  const asks = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
-  if (since && !(await rnConfirm(asks))) return
-  const change = changeFor(does)
+  const { summary, since, stands } = (act === 'approve' && queue.waiting.find(row => row.id === id)) || {}
+  const question = `Approve ${summary}?\n\nIt was ${since} when this was asked, and somebody has changed it since.`
+  if (since && !(await rnConfirm(question))) return
+  const change = changeFor(act)
   if (!change) return
-  const [columns, done] = change
+  const [columns, doneWords] = change
   // oxlint-disable-next-line fieldhand/one-way -- decides a request as it was seen
   const answer = await tableOf(kind)
     .update({ ...columns, ...(stands as object | null), updated_at: seen })
     .eq('id', id)
     .select()
-  const row = answer.data?.[0] ?? (await findOutcome(does, kind, id, answer))
+  const row = answer.data?.[0] ?? (await findOutcome(act, kind, id, answer))
   if (!row) return
   const request = { ...row, kind } as unknown as Request
   await loadRequests()
   const now = RN_REQ_WORDS[request.status] ?? request.status
-  tell('reqMsg', `${done} ${requestInWords(request, does, nameOf)} — now ${now}.`, 'ok')
+  tell('reqMsg', `${doneWords} ${requestInWords(request, act, nameOf)} — now ${now}.`, 'ok')
 }

@@ -6,13 +6,13 @@ import { rnConfirm } from '../../theme/index.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { contactsAsked, settingsAsked } from './account.ts'
-import { notApproved, wasApproved, whyBarred } from './approve.ts'
+import { sayNotApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 
 export async function approveNewAccount(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
   const why = whyBarred(request, error, 'account', seen)
-  if (!request || why) return notApproved(why!)
+  if (!request || why) return sayNotApproved(why!)
   const territory = page.TERRS.find(one => one.id === request.territory_id)?.name ?? '?'
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
   const typed = prompt(
@@ -25,11 +25,13 @@ export async function approveNewAccount(id: string, seen: string): Promise<void>
   if (typed === null) return
   const account_no = typed.trim() || asked
   const holder = holderOf(account_no, page.SETT_BY.values())
-  const other = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
+  const sameNumber = [...page.ACCT_BY.values()].flat().find(store => store.id === holder)
   const ok = 'Approve it as a second one'
   if (
-    other &&
-    !(await rnConfirm(`${other.name} has account # ${account_no}, too.\n\nIs this another store under it?`, { ok }))
+    sameNumber &&
+    !(await rnConfirm(`${sameNumber.name} has account # ${account_no}, too.\n\nIs this another store under it?`, {
+      ok,
+    }))
   )
     return
   const answer = await client.rpc('rn_account_approve', {

@@ -3,14 +3,14 @@ import { client, tell } from '../../page/index.ts'
 import { html, rnConfirm } from '../../theme/index.ts'
 import { refreshPeople } from '../load.ts'
 import { askAdmin } from '../people/logins.ts'
-import { notApproved, wasApproved, whyBarred } from './approve.ts'
+import { sayNotApproved, wasApproved, whyBarred } from './approve.ts'
 import { loadRequests } from './queue.ts'
 import { loginRole } from './words.ts'
 
 export async function approveLoginRequest(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
   const why = whyBarred(request, error, 'login', seen)
-  if (!request || why) return notApproved(why!)
+  if (!request || why) return sayNotApproved(why!)
   const { email, role, name, account_name } = request
   const who = `${name || email} <${email}>`
   const kind = loginRole(role).toLowerCase()
@@ -22,9 +22,9 @@ export async function approveLoginRequest(id: string, seen: string): Promise<voi
     const refused = `The login was not created, so nothing was approved: ${made.error}`
     if (!(await wasApproved('login_request', id, made.code ? refused : null))) return
   } else await loadRequests()
-  const once = '(shown once; the rep can set a new one when handing it over).'
+  const onceWords = '(shown once; the rep can set a new one when handing it over).'
   const handover = made.tempPassword
-    ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> ${once}`
+    ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> ${onceWords}`
     : 'Its password was lost on the way: set one for it under Users, and hand that over.'
   tell('reqMsg', html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${handover}`, 'ok')
   void refreshPeople()

@@ -6,7 +6,7 @@ import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.ts'
 
-type Failed = ReadResult['error']
+type ReadError = ReadResult['error']
 
 /** The requests as they were read last. A reading that fails leaves them as they are. */
 export const queue = {
@@ -15,8 +15,8 @@ export const queue = {
   /** Names of people whose login was deleted, by its id. */
   gone: {} as Record<string, string>,
   /** The error, if the last reading of `waiting` or of `byKind` failed. */
-  waitingUnread: null as Failed,
-  decidedUnread: null as Failed,
+  waitingUnread: null as ReadError,
+  decidedUnread: null as ReadError,
 }
 
 /** The capabilities that approvals take, each with whether this login has it. Those that the server has not answered for yet are missing. */
@@ -56,7 +56,7 @@ const readQueue = () =>
   ])
 
 /** Whether a decision was sent and its outcome is unknown. */
-let isUnsure = false
+let isOutcomeUnknown = false
 
 /** Reads everything again. The message about the last decision stays, because it may show a new login's password. */
 const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
@@ -70,21 +70,21 @@ const readAgain = newest(readQueue, async ([open, kinds, gone]) => {
   queue.waitingUnread = open.error
   queue.decidedUnread = kinds.find(({ error }) => error)?.error ?? null
   const isRead = [open, ...kinds].every(isLive)
-  if (isUnsure && isRead) tell('reqMsg', '')
-  if (isRead) isUnsure = false
+  if (isOutcomeUnknown && isRead) tell('reqMsg', '')
+  if (isRead) isOutcomeUnknown = false
   await changed('requests', 'waiting')
   return isRead
 })
 
 export function loadRequests(): Promise<void> {
-  isUnsure = false
+  isOutcomeUnknown = false
   tell('reqMsg', '')
   return readAgain()
 }
 
 /** For a decision without an answer: reads the requests as soon as there is signal, which shows what became of it. */
 export function readWithSignal(): void {
-  isUnsure = true
+  isOutcomeUnknown = true
   readAgain.later()
 }
 

@@ -22,19 +22,19 @@ import {
   type Request,
 } from './words.ts'
 
-const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
-const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
+const personName = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
+const territoryName = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
 
-const small = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
+const smallLine = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
 
-interface Named {
+interface RequestRef {
   kind: string | null
   id: string | null
   updated_at: string | null
 }
 
 /** A button for an act on a request. `barred`: why this person can't press it. */
-function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
+function actButton(does: Act | 'close', words: string, { kind, id, updated_at }: RequestRef, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
   return html`<button type="button" class="btn sm${isMain && ' go'}"
@@ -43,16 +43,16 @@ function actButton(does: Act | 'close', words: string, { kind, id, updated_at }:
 
 /** Who asked, and who entered it for them. */
 const askedBy = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
-  html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
+  html`${personName(requested_by)}${smallLine(!!raised_by && raised_by !== requested_by && `entered by ${personName(raised_by)}`)}`
 
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
   const acts = [actButton('approve', 'Approve', row, barred), actButton('decline', 'Decline', row)]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
-    <td data-label="Territory">${territory(row.territory_id)}</td>
+    <td data-label="Territory">${territoryName(row.territory_id)}</td>
     <td class="account" data-v="${row.account_name}">${row.account_name || '—'}</td>
-    <td class="what">${row.summary}${small(!!row.since && `${row.since} when this was asked`)}</td>
+    <td class="what">${row.summary}${smallLine(!!row.since && `${row.since} when this was asked`)}</td>
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${askedBy(request ?? row)}</td>
@@ -61,7 +61,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
 }
 
 /** Kinds whose approval can't be taken back here: an account or login was created, or a special order closed. */
-const FINAL: Kind[] = ['new_account', 'login_request', 'turn_down']
+const IRREVOCABLE: Kind[] = ['new_account', 'login_request', 'turn_down']
 
 /** Whether a special order has arrived, is on no paper yet, and is still wanted by its store. */
 const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_orders'>): boolean =>
@@ -74,25 +74,25 @@ const isToDeliver = ({ id, status, refused_at, invoiced_at }: Row<'rn_special_or
 
 function decidedRow(request: Request): Markup {
   const { kind, status } = request
-  const [what, more] = whatIsAsked(request, person)
-  const [came, ...further] = outcome(request, person)
+  const [what, more] = whatIsAsked(request, personName)
+  const [outcomeWords, ...moreWords] = outcome(request, personName)
   const isApproved = status === 'approved'
-  const mayFill = isApproved && kind === 'special_order' && mayDecide(kind)
-  const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && !FINAL.includes(kind)
-  const mayClose = kind === 'special_order' && mayDecide(kind) && isToDeliver(request)
+  const mayMarkFilled = isApproved && kind === 'special_order' && mayDecide(kind)
+  const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && !IRREVOCABLE.includes(kind)
+  const mayTurnDown = kind === 'special_order' && mayDecide(kind) && isToDeliver(request)
   return html`<tr>
-    <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
+    <td class="kind">${REQ_KIND[kind]} · ${territoryName(request.territory_id)}</td>
     <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
-    <td class="what">${what}${small(more)}</td>
+    <td class="what">${what}${smallLine(more)}</td>
     <td data-label="By">${askedBy(request)}</td>
-    <td class="came">${came}${further.map(small)}</td>
-    <td class="acts">${mayFill && actButton('fulfil', 'Mark filled', request)}
-      ${mayTakeBack && actButton('revoke', 'Take back', request)}${mayClose && actButton('close', 'Turn down…', request)}</td>
+    <td class="came">${outcomeWords}${moreWords.map(smallLine)}</td>
+    <td class="acts">${mayMarkFilled && actButton('fulfil', 'Mark filled', request)}
+      ${mayTakeBack && actButton('revoke', 'Take back', request)}${mayTurnDown && actButton('close', 'Turn down…', request)}</td>
   </tr>`
 }
 
 /** Fills a table. `none`: the id of the line that says that there are no rows, or why they could not be read. */
-function list(table: string, none: string, rows: Markup[], unread: string | false | null, empty: string): void {
+function fillTable(table: string, none: string, rows: Markup[], unread: string | false | null, empty: string): void {
   draw($(table).querySelector('tbody')!, html`${rows}`)
   $(none).hidden = !unread && !!rows.length
   $(none).className = unread ? 'msg' : 'empty'
@@ -104,7 +104,7 @@ function drawRequests(): void {
   $('reqReadOnly').hidden = !mayDecideNothing()
   const requests = [...byKind.values()].flat()
   const known = new Map(requests.map(request => [request.id, request]))
-  list(
+  fillTable(
     'reqWaiting',
     'reqNone',
     waiting.map(row => waitingRow(row, known.get(row.id!))),
@@ -114,7 +114,7 @@ function drawRequests(): void {
   const decided = requests
     .filter(({ status }) => status !== 'requested')
     .sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
-  list(
+  fillTable(
     'reqDecided',
     'reqUndecided',
     decided.map(decidedRow),
@@ -125,7 +125,7 @@ function drawRequests(): void {
 }
 
 /** Turns down a special order that its store doesn't want any more. */
-async function closeOrder(id: string): Promise<void> {
+async function turnDownOrder(id: string): Promise<void> {
   const order = queue.byKind.get('special_order')?.find(one => one.id === id)
   if (order?.kind !== 'special_order') return
   const turndown = await turnDown({ ...order, ids: [id] }, page.ME!.id!)
@@ -145,7 +145,7 @@ async function onPress(button: HTMLButtonElement): Promise<void> {
   const { act: does, kind, id, seen } = button.dataset as { act: Act | 'close'; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
   await withControlsOff([button], async () => {
-    if (does === 'close') await closeOrder(id)
+    if (does === 'close') await turnDownOrder(id)
     else if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
     else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id, seen)
     else await decide(does, kind, id, seen)

@@ -57,12 +57,13 @@ const isSame = (one: number | null, other: number | null) =>
   one === null || other === null ? one === other : Number(one) === Number(other)
 
 /** Answers somebody's name, by id. */
-type Person = (id: string | null) => string
+type PersonName = (id: string | null) => string
 
 export const accountOf = (request: Request): string | null =>
   request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name
 
-const pairs: Record<string, string> = {
+/** Tokens of these colors are worth the same, two by two. */
+const tokenPairs: Record<string, string> = {
   black: 'black/platinum',
   platinum: 'black/platinum',
   orange: 'orange/green',
@@ -70,7 +71,7 @@ const pairs: Record<string, string> = {
 }
 
 /** What is asked: a line, and a smaller one under it. */
-export function whatIsAsked(request: Request, person: Person): [string, string] {
+export function whatIsAsked(request: Request, person: PersonName): [string, string] {
   switch (request.kind) {
     case 'time_off': {
       const days = [...new Set([request.from_date, request.to_date])].map(dayOf)
@@ -89,7 +90,7 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
     }
     case 'token_change': {
       const { colour, old_value, new_value, note } = request
-      const change = `${pairs[colour] ?? colour} tokens ${money(old_value)} → ${money(new_value)}`
+      const change = `${tokenPairs[colour] ?? colour} tokens ${money(old_value)} → ${money(new_value)}`
       return [request.account_name ?? '—', joined(' · ', change, note)]
     }
     case 'login_request': {
@@ -172,7 +173,7 @@ function deliveryWords(request: Request & { kind: 'special_order' }): string {
 }
 
 /** What became of a request: a line, and smaller ones under it. */
-export function outcome(request: Request, person: Person): string[] {
+export function outcome(request: Request, person: PersonName): string[] {
   const by = (act: string, who: string | null, when: string | null) => `${act} by ${person(who)} on ${dateOf(when)}`
   const lines = () => {
     switch (request.status) {

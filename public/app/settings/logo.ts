@@ -1,9 +1,9 @@
 // The logo for printed paper: any image, scaled down to the size in which it is printed.
-const largest = { width: 900, height: 300, signs: 400 * 1024 }
+const largestLogo = { width: 900, height: 300, characters: 400 * 1024 }
 
 /** The size that fits into the largest one allowed. An image keeps its proportions, and is never enlarged. */
 export function logoSize(width: number, height: number): { width: number; height: number } {
-  const scale = Math.min(1, largest.width / width, largest.height / height)
+  const scale = Math.min(1, largestLogo.width / width, largestLogo.height / height)
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
@@ -21,7 +21,7 @@ export async function readLogo(file: File): Promise<{ logo: string } | { why: st
     const canvas = Object.assign(document.createElement('canvas'), logoSize(image.naturalWidth, image.naturalHeight))
     canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
     const logo = canvas.toDataURL('image/png')
-    return logo.length > largest.signs ? { why: tooLarge } : { logo }
+    return logo.length > largestLogo.characters ? { why: tooLarge } : { logo }
   } catch {
     return { why: 'Could not read that file as an image.' }
   } finally {

@@ -1,17 +1,27 @@
 // The forms for the distributor's letterhead, the rule by which OEM cases are suggested, the price list for machines, and the day on which the week
 // ends.
 import type { Row } from '../../data/index.ts'
-import { allowSave, client, fill, mayFill, newest, onSubmit, readForm, tell, whenRead } from '../../page/index.ts'
+import {
+  client,
+  fill,
+  mayFill,
+  newest,
+  onSubmit,
+  readAgainLater,
+  readForm,
+  tell,
+  unlockForm,
+} from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { readLogo } from './logo.ts'
 import { saveSettings, whyClosed } from './row.ts'
-import { bandsProblem, textOrNull, weekEndWords } from './values.ts'
+import { caseLimitsProblem, textOrNull, weekEndWords } from './values.ts'
 
 /** `logo_data` is the logo as a PNG in a `data:` address. */
-const letterhead = [
+const letterheadColumns = [
   'legal_name',
   'address',
   'city',
@@ -33,9 +43,9 @@ function readPaper() {
 const loadPaper = newest(readPaper, ([settings, lists]) => {
   if (!lists.error) drawLists(lists.data)
   if (mayFill('letterhead', settings)) fillForms(settings.data)
-  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, whyClosed(), settings)
+  for (const form of ['week', 'bands', 'letterhead']) unlockForm(form, whyClosed(), settings)
   // Without the price lists nothing would be chosen on the form, and a save would remove the list that is set.
-  allowSave('sheet', whyClosed(), settings, lists)
+  unlockForm('sheet', whyClosed(), settings, lists)
 })
 
 function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
@@ -46,7 +56,7 @@ function fillForms(stored: Row<'rn_distributor_settings'> | null): void {
   fill('bands', { oem_case_high: text(stored?.oem_case_high, 0.75), oem_case_low: text(stored?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(stored?.equipment_price_list_id) })
   fill('letterhead', {
-    ...Object.fromEntries(letterhead.map(name => [name, text(stored?.[name])])),
+    ...Object.fromEntries(letterheadColumns.map(name => [name, text(stored?.[name])])),
     invoice_template: text(stored?.invoice_template, 'classic'),
   })
   showLogo()
@@ -67,10 +77,10 @@ function drawLists(lists: { id: string; name: string }[]): void {
   choice.value = chosen
 }
 
-const logo = () => $('letterhead').querySelector<HTMLInputElement>('[name=logo_data]')!
+const logoBox = () => $('letterhead').querySelector<HTMLInputElement>('[name=logo_data]')!
 
-function showLogo(src = logo().value): void {
-  logo().value = src
+function showLogo(src = logoBox().value): void {
+  logoBox().value = src
   $<HTMLImageElement>('logoShown').src = src
   $('logoShown').hidden = $('logoRemove').hidden = !src
   $('logoNone').hidden = !!src
@@ -89,21 +99,22 @@ async function chooseLogo(): Promise<void> {
 }
 
 async function saveLetterhead(): Promise<void> {
-  const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
+  const typed = readForm('letterhead', [...letterheadColumns, 'invoice_template'])
   if (!(await saveSettings('letterhead', typed, textOrNull))) return
   tell('letterheadMsg', 'Saved — the next invoice opened prints with this.', 'ok')
   void changed('letterhead')
   await loadPaper()
 }
 
-async function saveBands(): Promise<void> {
+/** Saves the two limits by which the count sheet suggests OEM cases. */
+async function saveCaseLimits(): Promise<void> {
   const typed = readForm('bands', ['oem_case_high', 'oem_case_low'])
   const columnsOf = (given: typeof typed) => ({
     oem_case_high: Number(given.oem_case_high),
     oem_case_low: Number(given.oem_case_low),
   })
   const { oem_case_high: high, oem_case_low: low } = columnsOf(typed)
-  const problem = bandsProblem(high, low)
+  const problem = caseLimitsProblem(high, low)
   if (problem) return tell('bandsMsg', problem)
   if (!(await saveSettings('bands', typed, columnsOf))) return
   loadPaper.outdate()
@@ -111,6 +122,7 @@ async function saveBands(): Promise<void> {
   tell('bandsMsg', `Saved — ${rule}`, 'ok')
 }
 
+/** Saves from which price list machines get their cost. */
 async function saveSheet(): Promise<void> {
   const typed = readForm('sheet', ['equipment_price_list_id'])
   const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
@@ -139,9 +151,9 @@ export const paper: Card = {
     whenChanged(['arrival'], () => {
       if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadPaper()
     })
-    whenRead('sheet', loadPaper)
+    readAgainLater('sheet', loadPaper)
     onSubmit('letterhead', saveLetterhead)
-    onSubmit('bands', saveBands)
+    onSubmit('bands', saveCaseLimits)
     onSubmit('sheet', saveSheet)
     onSubmit('week', saveWeek)
     $('week').addEventListener('change', drawWeekEndNote)

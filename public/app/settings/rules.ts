@@ -1,16 +1,16 @@
 // How the distributor works: approvals, the warehouse, the vans, the budgets. One form, saved as a whole.
 import {
-  allowSave,
   client,
   fill,
   mayFill,
   newest,
   onSubmit,
+  readAgainLater,
   readForm,
   readWarehouse,
   tell,
   ticksOf,
-  whenRead,
+  unlockForm,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -40,20 +40,20 @@ let isPullingDecided = false
 
 const loadRules = newest(readSettings, ([settings, warehouse]) => {
   const hasWarehouse = !!warehouse.data
-  const isSaid = typeof settings.data?.reps_pull_own_loads === 'boolean'
-  const readings = isSaid ? [settings] : [settings, warehouse]
+  const isDecided = typeof settings.data?.reps_pull_own_loads === 'boolean'
+  const readings = isDecided ? [settings] : [settings, warehouse]
   if (mayFill('rules', ...readings)) {
     fill('rules', rulesShown(settings.data, hasWarehouse))
-    isPullingDecided = isSaid
-    showPulling(hasWarehouse)
+    isPullingDecided = isDecided
+    showPullRule(hasWarehouse)
   }
   offerManagers()
   tell('rulesMsg', '')
   $('rules').hidden = false
-  allowSave('rules', whyClosed(), ...readings)
+  unlockForm('rules', whyClosed(), ...readings)
 })
 
-function showPulling(hasWarehouse: boolean): void {
+function showPullRule(hasWarehouse: boolean): void {
   if (!isPullingDecided) fill('rules', { reps_pull_own_loads: !hasWarehouse })
   const why = hasWarehouse ? 'off because a warehouse is on file' : 'on because no warehouse is on file'
   $('pullNote').textContent = isPullingDecided ? '' : `Not set yet — ${why}.`
@@ -73,12 +73,12 @@ async function save(): Promise<void> {
   const typed: Typed = { ...readForm('rules', names), ...ticksOf('rules') }
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  const unsaid = isPullingDecided ? {} : { reps_pull_own_loads: null }
-  if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, unsaid))) return
+  const storedNow = isPullingDecided ? {} : { reps_pull_own_loads: null }
+  if (!(await saveSettings('rules', typed, given => readRules(given) as Columns, storedNow))) return
   isPullingDecided = true
   await loadRules()
-  const spiffs = typed.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
-  tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
+  const spiffNote = typed.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
+  tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffNote}`, 'ok')
 }
 
 export const rules: Card = {
@@ -86,8 +86,8 @@ export const rules: Card = {
     whenChanged(['distributor'], () => {
       if (rnIsAdmin(page.ME?.role)) void loadRules()
     })
-    whenChanged(['warehouse'], () => showPulling(true))
-    whenRead('rules', loadRules)
+    whenChanged(['warehouse'], () => showPullRule(true))
+    readAgainLater('rules', loadRules)
     onSubmit('rules', save)
     $('whManagers').addEventListener('click', event => {
       const link = (event.target as Element).closest<HTMLElement>('[data-add]')

@@ -25,8 +25,8 @@ async function checkSetup(): Promise<void> {
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
   if (!isSetUp) {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
-    const zone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
-    if (zone) zone.selected = true
+    const ownZone = [...$<HTMLSelectElement>('su_zone').options].find(({ value }) => isOwnZone(value))
+    if (ownZone) ownZone.selected = true
     // The day on which the week ends may have been chosen under Settings already.
     const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
     if (day) day.selected = true
@@ -34,9 +34,9 @@ async function checkSetup(): Promise<void> {
   }
   $('setupCard').hidden = $('usersWait').hidden = isSetUp
   const { data } = settings
-  const hasHead = !!(data?.legal_name || data?.address)
-  $('headCard').hidden = !data?.document_prefix || hasHead
-  $('nextCard').hidden = !data?.document_prefix || !hasHead || areStoresUnread() || hasStores()
+  const hasLetterhead = !!(data?.legal_name || data?.address)
+  $('headCard').hidden = !data?.document_prefix || hasLetterhead
+  $('nextCard').hidden = !data?.document_prefix || !hasLetterhead || areStoresUnread() || hasStores()
 }
 
 async function setUp(): Promise<void> {
@@ -51,12 +51,12 @@ async function setUp(): Promise<void> {
     }),
   )
   if (error) return tell('su_msg', `Could not set it up: ${error.message}`)
-  const made = data as { settings_created: boolean; prefix: string; grants_added?: number }
+  const result = data as { settings_created: boolean; prefix: string; grants_added?: number }
   tell(
     'su_msg',
     [
-      made.settings_created ? 'Set up.' : 'Already set up.',
-      `Documents will be numbered ${made.prefix}-000001 onward; ${made.grants_added ?? 0} role permissions granted.`,
+      result.settings_created ? 'Set up.' : 'Already set up.',
+      `Documents will be numbered ${result.prefix}-000001 onward; ${result.grants_added ?? 0} role permissions granted.`,
       'Reloading…',
     ].join(' '),
     'ok',

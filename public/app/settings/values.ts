@@ -39,18 +39,18 @@ export const textOrNull = (typed: Record<string, string>): Record<string, string
  * What is wrong with the two limits for suggesting OEM cases, or null. Both are compared with how much of a case a store sells from one call to the
  * next. From `high` on, the count sheet suggests at least one case; below `low`, it suggests none.
  */
-export function bandsProblem(high: number, low: number): string | null {
+export function caseLimitsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
   return low > high ? 'The lower band cannot be above the upper one.' : null
 }
 
 /** Adds an address to those typed, unless it is among them. */
 export function withAddress(typed: string, address: string): string {
-  const known = typed
+  const addresses = typed
     .split(',')
     .map(one => one.trim())
     .filter(Boolean)
-  return known.some(one => one.toLowerCase() === address.toLowerCase()) ? typed : [...known, address].join(', ')
+  return addresses.some(one => one.toLowerCase() === address.toLowerCase()) ? typed : [...addresses, address].join(', ')
 }
 
 export type Columns = Insert<'rn_distributor_settings'>
@@ -109,22 +109,22 @@ export function readRules(given: Typed): Columns | { why: string } {
   const typed = given as Record<string, string>
   const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => fractionOf(typed[name]))
   const quarters = QUARTERS.map(name => fractionOf(typed[name]))
-  const year = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
+  const yearTotal = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const day = parseInt(typed.fiscal_day!, 10)
   const addresses = typed
     .warehouse_email!.split(/[,;]/)
     .map(address => address.trim())
     .filter(Boolean)
-  const wrong = addresses.find(address => !/^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/.test(address))
+  const badAddress = addresses.find(address => !/^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/.test(address))
   const isShare = (share: number | null | undefined) => typeof share === 'number' && share >= 0 && share <= 0.5
 
   if (!rates.every(isShare)) return { why: 'A bonus rate is a percentage of sales between 0 and 50 — 2 means 2%.' }
-  if (quarters.some(share => share === null || share < 0) || Math.abs(year - 1) > 0.0001) {
-    return { why: `The four quarters come to ${percentOf(year, 2)}%, not 100%.` }
+  if (quarters.some(share => share === null || share < 0) || Math.abs(yearTotal - 1) > 0.0001) {
+    return { why: `The four quarters come to ${percentOf(yearTotal, 2)}%, not 100%.` }
   }
   if (!(day >= 1 && day <= 31)) return { why: 'The fiscal year needs the day of the month it begins on.' }
   if (!isShare(promo)) return { why: 'The promo budget is a percentage of V&O sales between 0 and 50 — 4 means 4%.' }
-  if (wrong) return { why: `The warehouse email does not read as an address: ${wrong}` }
+  if (badAddress) return { why: `The warehouse email does not read as an address: ${badAddress}` }
 
   return {
     ...Object.fromEntries(Object.entries(given).filter(([, value]) => typeof value === 'boolean')),

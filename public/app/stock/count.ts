@@ -8,7 +8,7 @@ import { page, whenChanged, type Territory } from '../state.ts'
 import { countOpen, saveWords } from './words.ts'
 
 /** When the inventory count of each territory was opened, by the territory's id. */
-let opened = new Map<string, string>()
+let openedAt = new Map<string, string>()
 
 const readCounts = async () => client.from('rn_territory_counts').select('territory_id, opened_at')
 
@@ -17,8 +17,8 @@ const loadCounts = newest(readCounts, answer => {
     $('countLine').textContent = `Could not read the counts: ${answer.error.message}`
     return false
   }
-  opened = new Map(answer.data.map(({ territory_id, opened_at }) => [territory_id, opened_at]))
-  const open = countOpen(page.TERRS, opened)
+  openedAt = new Map(answer.data.map(({ territory_id, opened_at }) => [territory_id, opened_at]))
+  const open = countOpen(page.TERRS, openedAt)
   const where = open && `on ${open.where} since ${open.since}`
   draw(
     $('countLine'),
@@ -31,16 +31,16 @@ const loadCounts = newest(readCounts, answer => {
 })
 
 /** The counts that were open when the dialog was drawn. A count that somebody else has opened since is not closed by saving. */
-let shown = opened
+let openedWhenDrawn = openedAt
 
 const ticks = () => [...$('tcList').querySelectorAll('input')]
 
 function openDialog(): void {
-  shown = opened
-  const isNew = !page.TERRS.some(({ id }) => shown.has(id))
+  openedWhenDrawn = openedAt
+  const isNoneOpen = !page.TERRS.some(({ id }) => openedWhenDrawn.has(id))
   const line = ({ id, name }: Territory) => html`<label class="tick">
-    <input type="checkbox" value="${id}"${(isNew || shown.has(id)) && html` checked`}> <span>Territory ${name}</span>
-    ${shown.has(id) && html`<span class="pill good">open</span>`}
+    <input type="checkbox" value="${id}"${(isNoneOpen || openedWhenDrawn.has(id)) && html` checked`}> <span>Territory ${name}</span>
+    ${openedWhenDrawn.has(id) && html`<span class="pill good">open</span>`}
   </label>`
   draw($('tcList'), html`${page.TERRS.map(line)}`)
   tell('tcMsg', '')
@@ -50,7 +50,7 @@ function openDialog(): void {
 
 function labelSave(): void {
   const ticked = ticks().filter(({ checked }) => checked).length
-  $('tcSave').textContent = saveWords(ticked, page.TERRS.length, shown.size > 0)
+  $('tcSave').textContent = saveWords(ticked, page.TERRS.length, openedWhenDrawn.size > 0)
 }
 
 function tickAll(checked: boolean): void {
@@ -63,7 +63,7 @@ async function save(): Promise<void> {
   const rows = ticks().map(({ value, checked }) => ({
     key: { territory_id: value },
     now: checked ? {} : null,
-    known: shown.has(value) ? {} : null,
+    known: openedWhenDrawn.has(value) ? {} : null,
     rest: { distributor_id: page.TERRS.find(({ id }) => id === value)?.distributor_id ?? page.ME!.distributor_id! },
   }))
   const problem = await withDialogOff('mCount', async () =>

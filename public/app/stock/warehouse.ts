@@ -4,7 +4,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { changed, page, whenChanged } from '../state.ts'
-import { forView } from '../views.ts'
+import { ifShown } from '../views.ts'
 import { warehouseLine, warehouseOf } from './words.ts'
 
 /** The id for a new warehouse. It stays the same, so that no second one is made when the button is pressed again after a lost answer. */
@@ -23,7 +23,7 @@ function drawWarehouse(): void {
   else boxOf('whName').value ||= page.ORG_NAME ? `${page.ORG_NAME} warehouse` : 'Warehouse'
 }
 
-async function offerOrder(): Promise<void> {
+async function offerStockOrder(): Promise<void> {
   const { data } = await client.rpc('rn_can', { cap: 'build_stock_order' }, { get: true })
   $('invOrder').hidden = data !== true
 }
@@ -49,7 +49,7 @@ export const warehouse: Card = {
   wire() {
     whenChanged(['distributor'], () => {
       $('invImport').hidden = !rnIsAdmin(page.ME?.role)
-      return forView('orginv', offerOrder())
+      return ifShown('orginv', offerStockOrder())
     })
     whenChanged(['rollup', 'warehouse'], drawWarehouse)
     onSubmit('whNew', createWarehouse)

@@ -22,8 +22,8 @@ export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
   const parts = stock
     .filter(({ location_id }) => location_id === id)
     .reduce((sum, row) => sum + numberOf(row.parts ?? (numberOf(row.on_hand) > 0 ? 1 : 0)), 0)
-  const stands = parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'
-  return `${name || 'Warehouse'} · ${stands}. Every load a van receives comes off it.`
+  const stockWords = parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'
+  return `${name || 'Warehouse'} · ${stockWords}. Every load a van receives comes off it.`
 }
 
 /** The territories where the inventory count is open, and since when. */
@@ -33,10 +33,10 @@ export function countOpen(
 ): { where: string; since: string } | null {
   const open = territories.filter(({ id }) => openedAt.has(id))
   if (!open.length) return null
-  const first = new Date([...openedAt.values()].sort()[0]!)
+  const firstOpened = new Date([...openedAt.values()].sort()[0]!)
   return {
     where: open.length === territories.length ? 'every territory' : open.map(({ name }) => name).join(', '),
-    since: `${first.getMonth() + 1}/${first.getDate()}`,
+    since: `${firstOpened.getMonth() + 1}/${firstOpened.getDate()}`,
   }
 }
 

@@ -6,6 +6,7 @@ import { $, draw, type Markup } from '../../theme/index.ts'
 interface Question<T> {
   title?: string
   text: Markup
+  /** What the button says. */
   act?: string
   /** What the button says while the act runs. */
   doing: string

@@ -25,7 +25,7 @@ import { namedAfter } from './throw-away.ts'
 
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
 /** The territory's delivery settings as they are on file. Null when they could not be read: then they are not saved either. */
-let stored: Delivery | null = null
+let storedDelivery: Delivery | null = null
 
 const deliveryChoice = () => $<HTMLSelectElement>('editDelivery')
 
@@ -41,23 +41,23 @@ export async function editTerritory(id: string): Promise<void> {
   // While the settings were read, the person may have opened the dialog of another territory.
   if (page.EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
-  const isOffice = rnIsAdmin(page.ME?.role)
-  $('editSub').textContent = isOffice
+  const isAdmin = rnIsAdmin(page.ME?.role)
+  $('editSub').textContent = isAdmin
     ? 'Rename it, say who runs it, or take it off the books.'
     : 'Say who runs it. A distributor admin sets the rest.'
   boxOf('editName').value = territory.name
   // An answer from the device's copy counts as unread: somebody may have changed the setting since, on another device.
   const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
-  stored = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
-  deliveryChoice().value = stored?.delivery_mode ?? 'none'
-  boxOf('editSalesperson').value = stored?.salesperson ?? ''
-  boxOf('editName').disabled = !isOffice
-  deliveryChoice().disabled = boxOf('editSalesperson').disabled = !stored || !isOffice
+  storedDelivery = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
+  deliveryChoice().value = storedDelivery?.delivery_mode ?? 'none'
+  boxOf('editSalesperson').value = storedDelivery?.salesperson ?? ''
+  boxOf('editName').disabled = !isAdmin
+  deliveryChoice().disabled = boxOf('editSalesperson').disabled = !storedDelivery || !isAdmin
   deliveryNote()
   showReps()
   offerDelete(id)
-  openModal('mEdit', isOffice ? boxOf('editName') : undefined)
+  openModal('mEdit', isAdmin ? boxOf('editName') : undefined)
 }
 
 /** Whether this is the territory's throw-away account, which is created and deleted with it. */
@@ -78,7 +78,7 @@ function offerDelete(id: string): void {
   $('editDelWhy').textContent = why
 }
 
-const notes: Record<string, string> = {
+const deliveryNotes: Record<string, string> = {
   rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory.',
   driver_orders:
     'The driver both orders and delivers, so nothing is handed off — and Fieldhand has no driver login yet. ' +
@@ -86,8 +86,9 @@ const notes: Record<string, string> = {
   none: 'No delivery buttons anywhere. This is most territories.',
 }
 
+/** Explains, below the choice, the kind of delivery that is chosen. */
 function deliveryNote(): void {
-  $('editDeliveryNote').textContent = notes[deliveryChoice().value]!
+  $('editDeliveryNote').textContent = deliveryNotes[deliveryChoice().value]!
   $('editDeliveryNote').classList.toggle('gold', deliveryChoice().value === 'driver_orders')
 }
 
@@ -96,9 +97,13 @@ async function rename(territory: Territory, name: string): Promise<string | null
   const problem = refusal(await saveRows(client, 'territories', [row]), 0)
   if (problem !== null) return `Rename failed: ${problem}`
   for (const { account, kind } of namedAfter(territory, page)) {
-    const own = { key: { id: account.id }, now: { name: rnInternalName(name, kind) }, known: { name: account.name } }
-    const left = refusal(await saveRows(client, 'accounts', [own]), 0)
-    if (left !== null) return `Renamed, but its account ${account.name} was not: ${left}`
+    const accountRow = {
+      key: { id: account.id },
+      now: { name: rnInternalName(name, kind) },
+      known: { name: account.name },
+    }
+    const accountProblem = refusal(await saveRows(client, 'accounts', [accountRow]), 0)
+    if (accountProblem !== null) return `Renamed, but its account ${account.name} was not: ${accountProblem}`
   }
   territory.name = name
   return null
@@ -106,19 +111,19 @@ async function rename(territory: Territory, name: string): Promise<string | null
 
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: deliveryChoice().value, salesperson: typedIn('editSalesperson') || null }
-  if (!stored || !Object.keys(changesOf(wanted, stored)).length) return null
-  const row = { key: { territory_id }, now: wanted, known: stored, rest: { distributor_id } }
+  if (!storedDelivery || !Object.keys(changesOf(wanted, storedDelivery)).length) return null
+  const row = { key: { territory_id }, now: wanted, known: storedDelivery, rest: { distributor_id } }
   const answer = await saveRows(client, 'rn_territory_settings', [row], (field, stands) =>
     sayValueNow(field === 'salesperson' ? 'Salesperson' : 'Delivery', stands),
   )
-  if (!tellsOutcome(answer)) stored = inDoubt(stored, wanted)
+  if (!tellsOutcome(answer)) storedDelivery = inDoubt(storedDelivery, wanted)
   if (answer.error) return `Delivery setting failed: ${answer.error.message}`
-  stored = wanted
+  storedDelivery = wanted
   return null
 }
 
 /** Saves what the dialog shows, step by step. Each step writes only what differs, so a second press goes on where the first one stopped. */
-async function write(territory: Territory, name: string): Promise<string | null> {
+async function saveAll(territory: Territory, name: string): Promise<string | null> {
   return (
     (await rename(territory, name)) ??
     (await saveDelivery(territory)) ??
@@ -132,11 +137,11 @@ async function save(): Promise<void> {
   if (!territory) return
   const name = typedIn('editName')
   if (!name) return tell('editMsg', 'Give it a name.')
-  const taken = page.TERRS.some(other => other.id !== territory.id && other.name.toLowerCase() === name.toLowerCase())
-  if (taken) return tell('editMsg', `Another territory is already called "${name}".`)
+  const isTaken = page.TERRS.some(other => other.id !== territory.id && other.name.toLowerCase() === name.toLowerCase())
+  if (isTaken) return tell('editMsg', `Another territory is already called "${name}".`)
   if (!(await mayLeaveLogin())) return
   tell('editMsg', 'Saving…', 'busy')
-  const problem = await withDialogOff('mEdit', () => write(territory, name))
+  const problem = await withDialogOff('mEdit', () => saveAll(territory, name))
   tell('editMsg', problem ?? '')
   if (problem === null) {
     closeModal('mEdit')
@@ -153,9 +158,9 @@ async function deleteTerritory(): Promise<void> {
   if (!territory) return
   const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
   const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
-  const own = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
-  const stores = own
-    ? `Deleted with it: ${own}. It has no other accounts.`
+  const storeNames = (page.ACCT_BY.get(territory.id) ?? []).map(({ name }) => name).join(', ')
+  const stores = storeNames
+    ? `Deleted with it: ${storeNames}. It has no other accounts.`
     : 'It has no accounts, so nothing is orphaned.'
   const outcome = await ask({
     title: `Delete territory ${territory.name}?`,

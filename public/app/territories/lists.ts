@@ -43,6 +43,7 @@ export async function drawLists(territory: string): Promise<void> {
 
 const everyList = 'Nothing ticked — reps on this territory can see EVERY price list.'
 
+/** Says below the price lists which of them the territory's reps will see. */
 export function listsNote(): void {
   const ticked = boxes().filter(box => box.checked).length
   const note = $('editListsNote')
@@ -55,7 +56,7 @@ export function listsNote(): void {
 }
 
 /** Asks before the territory loses price lists that some of its accounts have their prices from. */
-async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
+async function mayLeaveUnpriced(boxes: HTMLInputElement[]): Promise<boolean> {
   return (
     !boxes.length ||
     rnConfirm(
@@ -74,8 +75,8 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
   const shown = boxes()
   if (unread !== null || !shown.length || !rnIsAdmin(page.ME?.role)) return null
   const ticked = shown.filter(box => box.checked)
-  const stranded = shown.filter(box => !box.checked && box.dataset.priced !== '0')
-  if (ticked.length && !(await mayStrand(stranded))) return ''
+  const unpriced = shown.filter(box => !box.checked && box.dataset.priced !== '0')
+  if (ticked.length && !(await mayLeaveUnpriced(unpriced))) return ''
 
   const { id: created_by, distributor_id } = page.ME!
   const row = ({ value, checked, defaultChecked }: HTMLInputElement) => ({

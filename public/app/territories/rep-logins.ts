@@ -65,31 +65,31 @@ async function createLogin(): Promise<void> {
     page.PROFS.some(
       person => person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id,
     )
-  const before = isOnFile()
-  const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...(password && { password }) }
-  const answer = await withDialogOff('mEdit', () => askAdmin({ action: 'create', ...asked }))
+  const existedBefore = isOnFile()
+  const newLogin = { role: 'fieldhand', email, name: name || null, territory_id, ...(password && { password }) }
+  const answer = await withDialogOff('mEdit', () => askAdmin({ action: 'create', ...newLogin }))
   tell('nuMsg', answer.error ?? '')
   if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
   // The logins are read again even after an error: the new one may have been made, and only the answer been lost.
   await loadTerritories()
-  if (answer.error && !before && isOnFile()) {
+  if (answer.error && !existedBefore && isOnFile()) {
     const next = 'Press Reset beside the name for another one.'
     markClean('nuForm')
     tell('nuMsg', `Created, but its password was lost on the way. ${next}`, 'ok')
   }
 }
 
-const handedOver =
+const handoverWords =
   'Their current one stops working immediately, and nothing is emailed — you hand the new one over. ' +
   'A device that is signed in keeps working for up to an hour; deleting the login ends that at once.'
-const overridden =
+const overriddenWords =
   'The login service generated its own password instead of the one you typed. ' +
   'The one shown above is the one that works.'
 
 async function resetLogin(person: Person): Promise<void> {
   const answer = await ask({
     title: 'Reset password?',
-    text: html`<p>A new temporary password will be issued for <b>${nameOf(person)}</b>. ${handedOver}</p>
+    text: html`<p>A new temporary password will be issued for <b>${nameOf(person)}</b>. ${handoverWords}</p>
       <label class="f">New password — keep the suggestion or type your own
         <input id="cfPw" class="mono" value="${suggestPw()}"
           autocomplete="off" autocapitalize="none" spellcheck="false"></label>
@@ -105,7 +105,7 @@ async function resetLogin(person: Person): Promise<void> {
   })
   if (!answer) return
   tell('editMsg', answer.error ?? '')
-  if (!answer.error) showTempPassword(nameOf(person), answer.tempPassword!, answer.overrode ? overridden : '')
+  if (!answer.error) showTempPassword(nameOf(person), answer.tempPassword!, answer.overrode ? overriddenWords : '')
 }
 
 async function deleteLogin(person: Person): Promise<void> {

@@ -15,23 +15,23 @@ const boxes = () => [...$('editReps').querySelectorAll('input')]
 const muted = (words: string) => html` <span class="muted">· ${words}</span>`
 
 /** The buttons for another person's login. */
-const acts = (person: Person): Markup => html`
+const loginButtons = (person: Person): Markup => html`
   <button type="button" class="btn sm" data-reset="${person.id}" title="Issue a new temporary password">Reset</button>
   <button type="button" class="btn sm danger" data-delete="${person.id}"
     title="Delete this login" aria-label="Delete the login of ${nameOf(person)}">×</button>`
 
-function line(person: Person, here: string): Markup {
-  const isHere = person.territory_id === here
+function repLine(person: Person, territory: string): Markup {
+  const isHere = person.territory_id === territory
   const elsewhere = !isHere && page.TERRS.find(({ id }) => id === person.territory_id)
   const words = html`<b>${nameOf(person)}</b>${person.name && muted(person.email)}${
     elsewhere && html` <span class="gold">· currently on ${elsewhere.name}</span>`
   }`
   return html`<div class="person">
     <label class="tick">
-      <input type="checkbox" value="${person.id}"${isHere && html` checked`}${!mayMovePerson(person, here) && html` disabled`}>
+      <input type="checkbox" value="${person.id}"${isHere && html` checked`}${!mayMovePerson(person, territory) && html` disabled`}>
       <span>${words}${person.role !== 'fieldhand' && muted(person.role)}</span>
     </label>
-    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : mayChangeLogin(person) && acts(person)}</span>
+    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : mayChangeLogin(person) && loginButtons(person)}</span>
   </div>`
 }
 
@@ -46,7 +46,7 @@ function drawReps(): void {
   )
   const people = page.PROFS.filter(runsTerritories)
   const none = html`<p class="muted">Nobody yet — create a login below.</p>`
-  draw($('editReps'), html`${people.map(person => line(person, id))}${!people.length && none}`)
+  draw($('editReps'), html`${people.map(person => repLine(person, id))}${!people.length && none}`)
   for (const box of boxes()) box.checked = changed.get(box.value) ?? box.checked
   sayWhoIsOn()
 }
@@ -81,7 +81,7 @@ const unanswered = new Set<string>()
  * Puts a person on a territory. If `page` has them there already, an earlier save took them off and got no answer: in the database, they may be on no
  * territory.
  */
-const move = (person: Person, territory_id: string) =>
+const putOnTerritory = (person: Person, territory_id: string) =>
   saveRows(
     client,
     'profiles',
@@ -156,7 +156,7 @@ export async function saveReps(territory: string): Promise<string | null> {
     unanswered.add(id)
     // Only people who are still on this territory are taken off. Somebody may have moved them to another one meanwhile.
     const problem = isTicked
-      ? refusal(await move(person, territory), 0)
+      ? refusal(await putOnTerritory(person, territory), 0)
       : await deleteRefusal(
           // oxlint-disable-next-line fieldhand/one-way -- takes a rep off this territory, and off no other
           await rows().update({ territory_id: null }).eq('id', id).eq('territory_id', territory).select('id'),

@@ -11,17 +11,17 @@ interface Organisation {
   SETT_BY: Map<string, Pick<Row<'rn_account_settings'>, 'internal_kind'>>
 }
 
-export interface Missing {
+export interface MissingAccount {
   territory: Territory
   kind: string
   name: string
 }
-export interface Stale {
+export interface StaleAccounts {
   drop: Store[]
   rename: { account: Store; name: string }[]
 }
 
-export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Missing[] {
+export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): MissingAccount[] {
   const has = ({ id }: Territory, kind: string) =>
     ACCT_BY.get(id)?.some(account => SETT_BY.get(account.id)?.internal_kind === kind)
   return TERRS.flatMap(territory =>
@@ -40,15 +40,19 @@ export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<O
   )
 
 /** Throw-away accounts of earlier versions. `drop`: two kinds that are no longer used. `rename`: those with an old name or another territory's. */
-export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale {
-  const stale: Stale = { drop: [], rename: [] }
-  const isMade = (name: string) => TERRS.some(territory => name === rnInternalName(territory.name, 'writeoff'))
+export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): StaleAccounts {
+  const stale: StaleAccounts = { drop: [], rename: [] }
+  const isGeneratedName = (name: string) => TERRS.some(territory => name === rnInternalName(territory.name, 'writeoff'))
   for (const account of [...ACCT_BY.values()].flat()) {
     const kind = SETT_BY.get(account.id)?.internal_kind
     if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
     const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
     const name = territory && rnInternalName(territory.name, 'writeoff')
-    if (name && account.name !== name && (account.name === `${territory.name} Write-off` || isMade(account.name))) {
+    if (
+      name &&
+      account.name !== name &&
+      (account.name === `${territory.name} Write-off` || isGeneratedName(account.name))
+    ) {
       stale.rename.push({ account, name })
     }
   }
@@ -66,7 +70,7 @@ export function internalOffer(organisation: Organisation): string | null {
   return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'
 }
 
-export function internalQuestion(missing: Missing[], { drop, rename }: Stale): string {
+export function internalQuestion(missing: MissingAccount[], { drop, rename }: StaleAccounts): string {
   const part = (heading: string, lines: string[]) =>
     lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : []
   const create = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`

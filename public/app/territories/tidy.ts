@@ -12,8 +12,8 @@ import {
   internalOffer,
   internalQuestion,
   internalStale,
-  type Missing,
-  type Stale,
+  type MissingAccount,
+  type StaleAccounts,
 } from './throw-away.ts'
 
 function offerTidy(): void {
@@ -40,7 +40,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
 }
 
 /** Renames, creates and removes throw-away accounts, one after the other. Answers what came of it. */
-async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
+async function tidy(missing: MissingAccount[], { rename, drop }: StaleAccounts): Promise<Markup> {
   const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const refused: string[] = []
   // Renaming comes first: an account may still have the name that another territory's new account will get.

@@ -51,7 +51,7 @@ function handlersFor(card: HTMLElement): PressHandlers {
 }
 
 /** A click anywhere on a card follows the link in its name. While days are being picked it doesn't: the click then picks the day. */
-function tap(event: MouseEvent): void {
+function followCard(event: MouseEvent): void {
   const target = event.target as Element
   const card = cardAt(target)
   if (!card || target.closest('button')) return
@@ -61,7 +61,7 @@ function tap(event: MouseEvent): void {
 
 export function wireDrag(): void {
   const plan = $('plan')
-  plan.addEventListener('click', tap)
+  plan.addEventListener('click', followCard)
   plan.addEventListener('pointerdown', event => {
     const card = cardAt(event.target)
     if (page.PICKING || !card || !event.isPrimary || event.button || (event.target as Element).closest('button')) return

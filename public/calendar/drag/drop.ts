@@ -3,11 +3,11 @@
 import { askChoice, client } from '../../page/index.ts'
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { capital, everyWeeks, html } from '../../theme/index.ts'
-import { change, inTurn } from '../change.ts'
+import { changePlan, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
 import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
-import { moveSeries, putSeries, runsFrom } from '../series/move.ts'
+import { moveSeries, seriesRunsFrom, startSeriesOn } from '../series/move.ts'
 import type { Account, Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { dated, shortDay } from '../words.ts'
@@ -53,13 +53,13 @@ async function moveCall(call: Call, dropped: string, position: number): Promise<
   const day = answer === 'one' ? dropped : start
   const isMoved =
     answer === 'one'
-      ? await change(
+      ? await changePlan(
           () => moveOne(call, day),
           () => callWith(id)?.planned_on === day,
         )
-      : await change(
+      : await changePlan(
           () => moveSeries(account_id, day, call),
-          () => runsFrom(account_id, day),
+          () => seriesRunsFrom(account_id, day),
         )
   if (isMoved) await settleAt(account_id, day, position)
 }
@@ -95,7 +95,7 @@ async function placeOnce(
     visit_id: null,
     created_by: page.ME!.id,
   }
-  const isPlaced = await change(
+  const isPlaced = await changePlan(
     // oxlint-disable-next-line fieldhand/one-way -- plans a call on the day where it was dropped
     () => client.from('rn_planned_calls').upsert(row, { onConflict: 'account_id,planned_on' }).select('id'),
     () => !!callOn(account_id, day),
@@ -103,14 +103,14 @@ async function placeOnce(
   if (!isPlaced) return
   if (!(await settleAt(account_id, day, position))) return
   if (existing?.rule_date) return say(`${name} is back on ${dated(day)}.`)
-  const rest = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
-  if (weeks) say(`${name} added on ${dated(day)} as a one-off${rest}.`)
+  const seriesNote = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
+  if (weeks) say(`${name} added on ${dated(day)} as a one-off${seriesNote}.`)
 }
 
 async function placeSeries(account: Account, day: string, position: number): Promise<void> {
-  const isPlaced = await change(
-    () => putSeries(account.id, day),
-    () => runsFrom(account.id, day),
+  const isPlaced = await changePlan(
+    () => startSeriesOn(account.id, day),
+    () => seriesRunsFrom(account.id, day),
   )
   if (isPlaced && (await settleAt(account.id, day, position)))
     say(`${account.name} now calls ${everyWeeks(frequencyOf(account.id))} from ${dated(day)}.`)
@@ -159,7 +159,7 @@ export const skipCall = (id: string): Promise<void> =>
     if (call.status === 'done') return say(ALREADY_HAPPENED, 'bad')
     const { account_id, planned_on } = call
     if (
-      !(await change(
+      !(await changePlan(
         () => takeOff(call),
         () => callWith(id)?.status === 'skipped',
       ))

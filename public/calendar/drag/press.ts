@@ -8,7 +8,7 @@ const HOLD_MS = 280
 /** How far a finger or a pen may move while it has to hold still, in pixels. If it moves farther, it scrolls the page. */
 const HOLD_SLOP = 8
 /** A press that has moved so many pixels becomes a drag. */
-const START = 5
+const DRAG_START = 5
 
 export interface PressHandlers {
   /** Called when a finger or a pen has held still for long enough. Where there is no `onHold`, they drag at once, as a mouse does. */
@@ -54,12 +54,12 @@ export function trackPress(start: PointerEvent, { onHold, onDragStart, onMove, o
     setTimeout(resumeDrawing)
   }
   function move({ clientX: x, clientY: y }: PointerEvent): void {
-    const way = Math.hypot(x - start.clientX, y - start.clientY)
-    if (!mayDrag && way > HOLD_SLOP) {
+    const distance = Math.hypot(x - start.clientX, y - start.clientY)
+    if (!mayDrag && distance > HOLD_SLOP) {
       isNoTap = true
       finish()
     }
-    if (!mayDrag || way < START) return
+    if (!mayDrag || distance < DRAG_START) return
     isNoTap = true
     stop()
     onDragStart()

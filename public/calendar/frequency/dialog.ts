@@ -14,7 +14,7 @@ import { writeFrequency } from './write.ts'
 /** The store that is asked about, and the call whose card was pressed. */
 let FREQ_FOR: { account: string; call?: Call } | null = null
 /** Whether a save seems to have failed. It may have worked, with only its answer lost, so the plan is read again when the dialog is closed. */
-let isUnsure = false
+let mayBeSaved = false
 
 function repeatWords(account: string, call?: Call): string {
   if (call) return `A new cadence runs from ${dated(call.planned_on)}; calls you moved by hand stay put.`
@@ -29,7 +29,7 @@ function openFreq(account: string, id?: string): void {
   const call = page.CALLS.find(one => one.id === id)
   const weeks = frequencyOf(account)
   FREQ_FOR = { account, call }
-  isUnsure = false
+  mayBeSaved = false
   $('freqTitle').textContent = `How often — ${nameOf(account)}`
   $('freqNow').textContent =
     `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${repeatWords(account, call)}`
@@ -74,7 +74,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
     return say(why, 'bad')
   }
   if (why) {
-    isUnsure = true
+    mayBeSaved = true
     return tell('freqMsg', `Not saved: ${why}`)
   }
   closeFreq()
@@ -82,7 +82,7 @@ async function setFrequency(weeks: number | null): Promise<void> {
   say(savedWords(account.name, weeks, call))
 }
 
-function setTyped(): void {
+function setTypedWeeks(): void {
   const weeks = parseInt(boxOf('freqWeeks').value, 10)
   if (weeks >= 1 && weeks <= 52) void setFrequency(weeks)
   else tell('freqMsg', 'A number of weeks from 1 to 52.')
@@ -97,11 +97,11 @@ export function wireFrequency(): void {
     const step = (target as Element).closest<HTMLElement>('[data-weeks]')
     if (step) void setFrequency(Number(step.dataset.weeks))
   })
-  $('freqSet').addEventListener('click', setTyped)
+  $('freqSet').addEventListener('click', setTypedWeeks)
   enterPresses('freqWeeks', 'freqSet')
   $('freqNone').addEventListener('click', () => void setFrequency(null))
   $('freqCancel').addEventListener('click', () => {
     closeFreq()
-    if (isUnsure) void inTurn(loadAll)
+    if (mayBeSaved) void inTurn(loadAll)
   })
 }

@@ -1,10 +1,11 @@
 // Takes a store out of the pool, or back into it. Its calls stay as they are.
 import { client } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
-import { change, inTurn } from '../change.ts'
+import { changePlan, inTurn } from '../change.ts'
 import { isHidden } from '../grid/members.ts'
 import { accountWith, page } from '../state.ts'
 
+/** Hides a store from the pool, or shows it there again. */
 const toggleHide = (id: string): Promise<unknown> =>
   inTurn(async () => {
     const account = accountWith(id)
@@ -16,7 +17,7 @@ const toggleHide = (id: string): Promise<unknown> =>
       in_call_pool,
       updated_at: new Date().toISOString(),
     }
-    await change(
+    await changePlan(
       // oxlint-disable-next-line fieldhand/one-way -- hides a store, or shows it again
       () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'),
       () => isHidden(page, id) !== in_call_pool,

@@ -1,7 +1,7 @@
 // The card of a planned call. Its stripe tells whether this call was made, placed by hand or repeats; its button tells how often the store is called.
 import { rnPayWeek, rnReturnHere } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { placeOf } from '../series/dates.ts'
+import { storeDayKey } from '../series/dates.ts'
 import type { Call } from '../series/plan-changes.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
@@ -32,7 +32,7 @@ export function frequencyChip(account: string, without: string, call?: Call): Ma
 /** The "$" on a call: incentives were paid out for its store in the same payout week. Such a week may end in the middle of a row of days. */
 function paidMark({ account_id, planned_on }: Call): Markup | false {
   const week = rnPayWeek(planned_on)
-  const paid = page.SPIFFW.get(placeOf(account_id, week)) ?? 0
+  const paid = page.SPIFFW.get(storeDayKey(account_id, week)) ?? 0
   const amount = paid.toLocaleString('en-US', { style: 'currency', currency: 'USD' })
   return (
     paid > 0 &&

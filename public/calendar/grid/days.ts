@@ -31,6 +31,7 @@ interface DayParts {
   body: Markup
   /** A number at the right of the day's date. */
   figure?: number | false
+  /** The tooltip of the day. */
   hint?: string | false
 }
 

@@ -11,7 +11,7 @@ import { shownDays, viewDays, viewLabel } from '../view/days.ts'
 import { callCard } from './card.ts'
 import { drawDays } from './days.ts'
 import { drawPool } from './pool.ts'
-import { routes } from './route.ts'
+import { routesByDay } from './route.ts'
 
 const howTo = () =>
   page.PICKING
@@ -29,7 +29,7 @@ function drawPlan(): void {
   if (page.ORG) return
   const days = viewDays(page)
   const shown = new Set(shownDays(page))
-  const callsOf = routes()
+  const callsOf = routesByDay()
   draw($('sub'), html`${viewLabel(page, days)}. <span class="noprint">${howTo()}</span>`)
   drawDays(day => {
     const calls = callsOf.get(day) ?? []
@@ -39,8 +39,8 @@ function drawPlan(): void {
     }
   })
   drawPool(rnToday())
-  const hidden = days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)
-  sayDrawn(weekendNote(hidden))
+  const hiddenCalls = days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)
+  sayDrawn(weekendNote(hiddenCalls))
   void changed('drawn')
 }
 

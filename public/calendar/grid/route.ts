@@ -10,7 +10,7 @@ export const routeOf = (day: string): Call[] =>
   page.CALLS.filter(call => call.planned_on === day && countsAsCall(call)).sort(byRouteOrder)
 
 /** The calls of every day at once, for drawing the whole grid. */
-export function routes(): Map<string, Call[]> {
+export function routesByDay(): Map<string, Call[]> {
   const days = grouped(page.CALLS.filter(countsAsCall), ({ planned_on }) => planned_on)
   for (const calls of days.values()) calls.sort(byRouteOrder)
   return days

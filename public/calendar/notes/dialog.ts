@@ -14,14 +14,14 @@ type NoteText = Pick<Note, 'day' | 'body'>
 /** The note that is changed; none for a new one. */
 let NOTE_EDIT: Note | null = null
 /** The note's id. A new note has one as soon as the dialog opens: when an answer is lost and Save is pressed again, there is still only one note. */
-let id = ''
+let noteId = ''
 /** The ids of new notes whose save had no answer, by day and text. If somebody types the same note again, it is saved under the same id. */
 const unanswered = new Map<string, string>()
 const textKey = ({ day, body }: NoteText) => `${day} ${body}`
 
 function editNote(note: Note | null): void {
   NOTE_EDIT = note
-  id = note?.id ?? crypto.randomUUID()
+  noteId = note?.id ?? crypto.randomUUID()
   $('noteTitle').textContent = note ? 'Change the note' : 'Note on a day'
   $('noteRemove').hidden = !note
 }
@@ -44,19 +44,19 @@ interface Answer {
 
 /**
  * Why a save failed; null when it worked. If the save has brought no row back, the note is read to find out: the answer may have been lost, or
- * somebody else has changed or removed the note. `lost`: the message if the note can't be read, or if it shows that the save never arrived.
+ * somebody else has changed or removed the note. `lostWords`: the message if the note can't be read, or if it shows that the save never arrived.
  */
 async function whyNotSaved(
   answer: Answer,
   isDone: (note: NoteText | null) => boolean,
-  lost: string,
+  lostWords: string,
 ): Promise<string | null> {
   if (answer.data?.length) return null
   const isMissing = [NOT_ALLOWED, DELETED].includes(answer.error?.message ?? NOT_ALLOWED)
   if (answer.status && !isMissing) return answer.error!.message
-  const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', id).maybeSingle()
+  const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', noteId).maybeSingle()
   if (!error && isDone(data)) return null
-  if (error || !answer.status) return lost
+  if (error || !answer.status) return lostWords
   if (data) return refusal(answer)
   editNote(null)
   return 'Somebody has removed this note. Press Save to put it back.'
@@ -65,20 +65,22 @@ async function whyNotSaved(
 const sayValue: SayValue = (field, stands) =>
   field === 'day' ? `it stands on ${dated(String(stands))}` : sayValueNow('its text', stands)
 
-async function write(text: NoteText): Promise<string | null> {
+async function writeNote(text: NoteText): Promise<string | null> {
   const isDone = (note: NoteText | null) => note?.day === text.day && note.body === text.body
-  const lost = 'No connection — nothing was saved.'
+  const lostWords = 'No connection — nothing was saved.'
   if (NOTE_EDIT) {
     const { day, body } = NOTE_EDIT
-    const row = { key: { id }, now: text, known: { day, body } }
+    const row = { key: { id: noteId }, now: text, known: { day, body } }
     const answer = await saveRows(client, 'rn_calendar_notes', [row], sayValue)
-    return answer.error && whyNotSaved(answer, isDone, lost)
+    return answer.error && whyNotSaved(answer, isDone, lostWords)
   }
-  id = unanswered.get(textKey(text)) ?? id
-  const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
-  const answer = await saveRows(client, 'rn_calendar_notes', [{ key: { id }, now: text, known: null, rest: ours }])
-  const why = await whyNotSaved(answer, isDone, lost)
-  if (why === lost) unanswered.set(textKey(text), id)
+  noteId = unanswered.get(textKey(text)) ?? noteId
+  const owner = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
+  const answer = await saveRows(client, 'rn_calendar_notes', [
+    { key: { id: noteId }, now: text, known: null, rest: owner },
+  ])
+  const why = await whyNotSaved(answer, isDone, lostWords)
+  if (why === lostWords) unanswered.set(textKey(text), noteId)
   else unanswered.delete(textKey(text))
   return why
 }
@@ -100,7 +102,7 @@ async function saveNote(): Promise<void> {
   if (!text.body) return sayMissing('noteMsg', 'The note is empty.', 'noteBody')
   tell('noteMsg', 'Saving…', 'busy')
   const act = NOTE_EDIT ? 'Changed' : 'Added'
-  const why = await whileWriting('mNote', () => write(text))
+  const why = await whileWriting('mNote', () => writeNote(text))
   if (why) return tell('noteMsg', why)
   await closeAndSay(`${act} the note on ${dated(text.day)}.`)
 }
@@ -109,7 +111,7 @@ async function removeNote(): Promise<void> {
   if (!NOTE_EDIT) return
   const { day, body } = NOTE_EDIT
   tell('noteMsg', 'Removing…', 'busy')
-  const row = { key: { id }, now: null, known: { day, body } }
+  const row = { key: { id: noteId }, now: null, known: { day, body } }
   const { error, status } = await whileWriting('mNote', () =>
     saveRows(client, 'rn_calendar_notes', [row], sayValue, REMOVE_AGAIN),
   )

@@ -3,7 +3,7 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { loadOfExtras, yearAround } from '../day-extras.ts'
+import { extrasLoader, yearAround } from '../day-extras.ts'
 import { page, type Note } from '../state.ts'
 
 function readNotes() {
@@ -20,7 +20,7 @@ function readNotes() {
   )
 }
 
-export const loadNotes = loadOfExtras('the notes', readNotes, notes => {
+export const loadNotes = extrasLoader('the notes', readNotes, notes => {
   page.NOTES = notes
 })
 

@@ -9,7 +9,7 @@ import { page } from '../state.ts'
 import { fromTo, shortDay } from '../words.ts'
 import { loadTimeOff } from './requests.ts'
 
-interface Days {
+interface DaysOff {
   from_date: string
   to_date: string
 }
@@ -36,7 +36,7 @@ function openTimeOff(day: string | null = null): void {
 const NOT_SENT = 'No connection — nothing was sent. A request is not held for later.'
 
 /** This person's requests for these days that are waiting or approved. Asked each time: another tab may have sent one, or somebody has decided. */
-const openRequests = ({ from_date, to_date }: Days) =>
+const openRequests = ({ from_date, to_date }: DaysOff) =>
   client
     .from('rn_time_off')
     .select('id, from_date, to_date, status')
@@ -48,7 +48,7 @@ const openRequests = ({ from_date, to_date }: Days) =>
     .order('from_date')
 
 /** Sends the request for time off. Answers null, or why it was not sent. */
-async function sendRequest(days: Days): Promise<string | null> {
+async function sendRequest(days: DaysOff): Promise<string | null> {
   const before = await openRequests(days)
   if (!isLive(before)) return (before.status && before.error?.message) || NOT_SENT
   const [other] = before.data!

@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { loadOfExtras, yearAround } from '../day-extras.ts'
+import { extrasLoader, yearAround } from '../day-extras.ts'
 import { page, type TimeOff } from '../state.ts'
 import { fromTo } from '../words.ts'
 
@@ -19,12 +19,12 @@ function readTimeOff() {
   }, ['from_date', 'id'])
 }
 
-export const loadTimeOff = loadOfExtras('the time off', readTimeOff, requests => {
+export const loadTimeOff = extrasLoader('the time off', readTimeOff, requests => {
   page.TIMEOFF = requests
 })
 
 const WORDS: Record<string, string> = { approved: 'Time off', declined: 'Time off declined' }
-export const wordsFor = ({ status }: TimeOff): string => WORDS[status] ?? 'Time off asked'
+export const timeOffWords = ({ status }: TimeOff): string => WORDS[status] ?? 'Time off asked'
 
 export const coversDay =
   (day: string) =>
@@ -33,7 +33,7 @@ export const coversDay =
 
 function offStrip(request: TimeOff): Markup {
   const { requested_by, from_date, to_date, reason, status, decline_reason } = request
-  const words = wordsFor(request)
+  const words = timeOffWords(request)
   const hint = [`${words} — ${fromTo(from_date, to_date)}`, reason, status === 'declined' && decline_reason]
     .filter(Boolean)
     .join(' · ')

@@ -3,7 +3,7 @@ import { rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { drawDays } from '../grid/days.ts'
 import { sayDrawn } from '../message.ts'
-import { coversDay, wordsFor } from '../off/requests.ts'
+import { coversDay, timeOffWords } from '../off/requests.ts'
 import { page, type Notice, type TimeOff } from '../state.ts'
 import { viewDays, viewLabel } from '../view/days.ts'
 import { fromTo } from '../words.ts'
@@ -41,7 +41,7 @@ function awayStrip(request: TimeOff): Markup {
   const { requested_by, territory_id, from_date, to_date, reason, status } = request
   const who = personName(requested_by)
   const where = territoryName(territory_id)
-  const hint = [`${wordsFor(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason]
+  const hint = [`${timeOffWords(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason]
     .filter(Boolean)
     .join(' · ')
   return html`<p class="strip off ${status}" title="${hint}">${who}<small>${where}${status !== 'approved' && ' · asked'}</small></p>`
@@ -60,9 +60,9 @@ export function renderOrg(): void {
   const absences = page.TIMEOFF.filter(
     request => request.status === 'approved' && days.some(day => coversDay(day)(request)),
   ).length
-  const inView = absences ? ` — ${counted(absences, 'approved absence')} in view.` : '.'
+  const absenceWords = absences ? ` — ${counted(absences, 'approved absence')} in view.` : '.'
   $('sub').textContent =
-    `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${inView}`
+    `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${absenceWords}`
   drawDays(day => ({ body: orgDay(day), hint: canNotice() && 'Click to highlight this day, then New notice…' }))
   sayDrawn()
 }

@@ -17,7 +17,7 @@ const readOrg = early(() =>
   ]),
 )
 
-const load = newest(
+const loadPeople = newest(
   () => readOrg(),
   async ([people, assignments]) => {
     const unread = people.error ?? assignments.error
@@ -26,8 +26,8 @@ const load = newest(
       page.MISSING.delete('who looks after which territory')
       page.ORG_PEOPLE = new Map(people.data.map(person => [person.id, person]))
       page.ORG_GROUPS = rnManagerGroups(people.data, assignments.data, page.ORG_TERRS)
-      const me = people.data.filter(({ id }) => id === page.ME!.id)
-      page.ORG_OWN = rnManagerGroups(me, assignments.data, page.ORG_TERRS)[0]?.ids ?? []
+      const ownProfile = people.data.filter(({ id }) => id === page.ME!.id)
+      page.ORG_OWN = rnManagerGroups(ownProfile, assignments.data, page.ORG_TERRS)[0]?.ids ?? []
     }
     await render()
     return isLive(people) && isLive(assignments) && !page.MISSING.size
@@ -45,7 +45,7 @@ export function beginOrg(): void {
 
 export async function loadOrg(territories: Territory[]): Promise<void> {
   page.ORG_TERRS = territories
-  await load()
+  await loadPeople()
   // The button for a new notice was disabled until now, because the page didn't know yet for which territories this person can write notices.
   $<HTMLButtonElement>('noticeBtn').disabled = false
 }

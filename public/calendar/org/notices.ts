@@ -3,7 +3,7 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnNoticeCovers, rnRepeatWords } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { loadOfExtras, yearAround } from '../day-extras.ts'
+import { extrasLoader, yearAround } from '../day-extras.ts'
 import { page, type Notice } from '../state.ts'
 import { fromTo } from '../words.ts'
 
@@ -24,7 +24,7 @@ function readEvents() {
 /** A territory's calendar leaves out the notices for other territories, which some logins can read, too. */
 const isShown = ({ territory_ids }: Notice) => page.ORG || !territory_ids || territory_ids.includes(page.TERR!.id)
 
-export const loadEvents = loadOfExtras('the notices', readEvents, notices => {
+export const loadEvents = extrasLoader('the notices', readEvents, notices => {
   page.EVENTS = notices.filter(isShown)
 })
 

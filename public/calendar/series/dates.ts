@@ -21,11 +21,11 @@ export function expectedDates(series: Series | undefined, from: string, to: stri
 }
 
 /** One key for a store and a day. */
-export const placeOf = (account: string, day: string): string => `${account}|${day}`
+export const storeDayKey = (account: string, day: string): string => `${account}|${day}`
 
 /**
  * The closest day on which the store can be called: `day` itself, or a later one; with a negative `dir` an earlier one. Null when there is none from
- * today on. `taken` holds the `placeOf` of every call.
+ * today on. `taken` holds the `storeDayKey` of every call.
  */
 export function nextFree(
   day: string,
@@ -38,7 +38,7 @@ export function nextFree(
   const step = dir < 0 ? -1 : 1
   for (let i = 0, next = day; i < 400; i++, next = rnAddDays(next, step)) {
     if (step < 0 && next < today) return null
-    if (next >= today && (SHOW_WEEKEND || !isWeekend(next)) && !taken.has(placeOf(account, next))) return next
+    if (next >= today && (SHOW_WEEKEND || !isWeekend(next)) && !taken.has(storeDayKey(account, next))) return next
   }
   return null
 }

@@ -29,7 +29,7 @@ export function withUnwritten(day: string, own: Planned[], series: Series | unde
  * Of the planned calls of a store's series, the one that is closest to `day`. When the store's card is dragged from the pool to that day, this call
  * moves there.
  */
-export const closestTo = (day: string, own: Planned[], today: string): Planned | undefined =>
+export const closestCall = (day: string, own: Planned[], today: string): Planned | undefined =>
   own
     .filter(call => call.status === 'planned' && call.rule_date && call.planned_on >= today)
     .sort((a, b) => Math.abs(daysFrom(a.planned_on, day)) - Math.abs(daysFrom(b.planned_on, day)))[0]

@@ -5,9 +5,9 @@ import { rnToday } from '../../session/index.ts'
 import type { Answer } from '../change.ts'
 import { DAY_TAKEN } from '../message.ts'
 import { frequencyOf, page } from '../state.ts'
-import { closestTo, newCall, shiftSeries, withUnwritten, type Planned } from './follow.ts'
+import { closestCall, newCall, shiftSeries, withUnwritten, type Planned } from './follow.ts'
 
-export const runsFrom = (account: string, day: string): boolean =>
+export const seriesRunsFrom = (account: string, day: string): boolean =>
   !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
 
 export const callsOf = (account: string): Planned[] => page.CALLS.filter(({ account_id }) => account_id === account)
@@ -43,7 +43,7 @@ export async function moveSeries(account: string, day: string, call: Planned, ow
 }
 
 /** Runs when a store's card was dragged from the pool to a day: the store's series then runs from `day`, and its closest planned call moves there. */
-export function putSeries(account: string, day: string): Promise<Answer> {
+export function startSeriesOn(account: string, day: string): Promise<Answer> {
   const own = withUnwritten(day, callsOf(account), page.SETTINGS.get(account), rnToday())
-  return moveSeries(account, day, closestTo(day, own, rnToday()) ?? newCall(day), own)
+  return moveSeries(account, day, closestCall(day, own, rnToday()) ?? newCall(day), own)
 }

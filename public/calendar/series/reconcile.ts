@@ -7,7 +7,7 @@ import { dowOf } from '../words.ts'
 import { madeCalls, openCalls, type Visit } from './made.ts'
 import { planChanges, seedsOf, type Call, type Plan, type PlanChanges } from './plan-changes.ts'
 
-const now = () => new Date().toISOString()
+const nowText = () => new Date().toISOString()
 const callsTable = () => client.from('rn_planned_calls')
 
 /** Makes a store's series run from `day`. Writes nothing if another page has taken the frequency away since. */
@@ -15,7 +15,7 @@ const anchorSeries = (account: string, day: string) =>
   // oxlint-disable-next-line fieldhand/one-way -- starts a series
   client
     .from('rn_account_settings')
-    .update({ call_anchor: day, call_dow: dowOf(day), updated_at: now() })
+    .update({ call_anchor: day, call_dow: dowOf(day), updated_at: nowText() })
     .eq('account_id', account)
     .gt('call_frequency_weeks', 0)
     .select()
@@ -30,7 +30,7 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
     if (seed.rule_date) continue
     // oxlint-disable-next-line fieldhand/one-way -- makes a planned call the first one of its series
     await callsTable()
-      .update({ rule_date: planned_on, updated_at: now() })
+      .update({ rule_date: planned_on, updated_at: nowText() })
       .eq('id', seed.id)
       .eq('planned_on', planned_on)
     seed.rule_date = planned_on
@@ -97,7 +97,7 @@ function writesOf({ add, drop, unpin }: PlanChanges, made: ReturnType<typeof mad
     ...made.map(({ call, visit }) =>
       // oxlint-disable-next-line fieldhand/one-way -- a visit has made the call
       callsTable()
-        .update({ status: 'done', visit_id: visit.id, updated_at: now() })
+        .update({ status: 'done', visit_id: visit.id, updated_at: nowText() })
         .eq('id', call.id)
         .eq('status', 'planned')
         .eq('planned_on', call.planned_on),

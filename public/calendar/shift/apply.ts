@@ -5,7 +5,7 @@ import { inTurn, withLoadingBar, type Answer } from '../change.ts'
 import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
 import { reasonOf, say } from '../message.ts'
-import { callsOf, moveSeries, runsFrom } from '../series/move.ts'
+import { callsOf, moveSeries, seriesRunsFrom } from '../series/move.ts'
 import { countsAsCall } from '../series/plan-changes.ts'
 import { frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
@@ -107,7 +107,7 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
         },
         move =>
           isFollowed(move)
-            ? runsFrom(move.account, ofStore.get(move.account)!.at(-1)!.to)
+            ? seriesRunsFrom(move.account, ofStore.get(move.account)!.at(-1)!.to)
             : isCalledOn(move.account, move.to),
       ),
     )

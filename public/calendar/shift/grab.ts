@@ -46,7 +46,7 @@ function dragPicked(event: PointerEvent): void {
   })
 }
 
-export function wireShift(): void {
+export function wireMoveCalls(): void {
   $('shiftBtn').addEventListener('click', () => void shiftMode())
   $('grid').addEventListener('click', pickDay)
   $('grid').addEventListener('pointerdown', dragPicked)

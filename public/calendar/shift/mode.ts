@@ -2,6 +2,7 @@
 import { $ } from '../../theme/index.ts'
 import { page, render } from '../state.ts'
 
+/** Begins or ends the picking of days. */
 export function shiftMode(on = !page.PICKING): Promise<void> {
   page.PICKING = on
   page.PICKED.clear()

@@ -1,8 +1,9 @@
 // Works out where the calls of the picked days would land. All of it is known before anything is written.
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
-import { nextFree, placeOf } from '../series/dates.ts'
+import { nextFree, storeDayKey } from '../series/dates.ts'
 import { countsAsCall, type Account, type Call } from '../series/plan-changes.ts'
 
+/** Where one of the picked calls goes. `was_pinned`: whether somebody had placed it by hand before. */
 export interface Move {
   call: string
   account: string
@@ -11,6 +12,7 @@ export interface Move {
   was_pinned: boolean
 }
 
+/** What happens to the calls of the picked days if these are moved. */
 export interface Shift {
   /** By how many days the calls are to move; below 0 if they move to earlier days. */
   delta: number
@@ -39,7 +41,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   const names = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   const nameOf = ({ account_id }: Call) => names.get(account_id) ?? ''
   const taken = new Set(
-    page.CALLS.filter(countsAsCall).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)),
+    page.CALLS.filter(countsAsCall).map(({ account_id, planned_on }) => storeDayKey(account_id, planned_on)),
   )
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
@@ -56,9 +58,9 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
         continue
       }
       if (to !== aimed)
-        shift.slid[taken.has(placeOf(account, aimed)) ? 'booked' : aimed < today ? 'past' : 'weekend'] += 1
-      taken.delete(placeOf(account, day))
-      taken.add(placeOf(account, to))
+        shift.slid[taken.has(storeDayKey(account, aimed)) ? 'booked' : aimed < today ? 'past' : 'weekend'] += 1
+      taken.delete(storeDayKey(account, day))
+      taken.add(storeDayKey(account, to))
       shift.moves.push({ call: id, account, from: day, to, was_pinned: pinned })
     }
   }

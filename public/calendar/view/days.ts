@@ -50,13 +50,15 @@ export function viewLabel({ SPAN, FOCUS }: View, days: string[]): string {
   return SPAN === '1' ? `Week of ${range}` : `${range}, ${SPAN} weeks`
 }
 
+/** In how many columns the days are drawn. */
 export const viewCols = ({ SPAN, SHOW_WEEKEND }: View): number =>
   SPAN === 'day' ? 1 : SHOW_WEEKEND ? RN_DAYS.length : 5
 
-const heights: Record<Span, number> = { day: 320, 1: 190, 2: 150, 4: 116, month: 116 }
+const minHeights: Record<Span, number> = { day: 320, 1: 190, 2: 150, 4: 116, month: 116 }
 /** How high a day's box is at least, in pixels. */
-export const dayMin = ({ SPAN }: View): number => heights[SPAN]
+export const dayMin = ({ SPAN }: View): number => minHeights[SPAN]
 
+/** False for the days of other months that fill up the weeks of a month. In any other view, all days count. */
 export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
   SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 

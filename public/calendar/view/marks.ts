@@ -1,21 +1,21 @@
 // Reads for which stores incentives were paid out in which week. The calls at these stores in that week show a "$".
 import { client } from '../../page/index.ts'
-import { readPaid } from '../../session/index.ts'
-import { placeOf } from '../series/dates.ts'
+import { readPayoutLines } from '../../session/index.ts'
+import { storeDayKey } from '../series/dates.ts'
 import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
 
 const nothingNew = Promise.resolve(false)
 let lastRead = nothingNew
 
-async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
-  const { data, error } = await readPaid(client, { list: weeks }, stores)
+async function readPaidWeeks(stores: string[], weeks: string[], key: string): Promise<boolean> {
+  const { data, error } = await readPayoutLines(client, { list: weeks }, stores)
   // Somebody has moved on to other weeks meanwhile, and the incentives of those are being read.
   if (page.SPIFFWEEKS !== key) return false
   lastRead = nothingNew
   page.SPIFFW = new Map()
   for (const { account_id, paid, rn_spiff_runs: run } of error ? [] : data) {
-    const place = placeOf(account_id, run.week_ending)
+    const place = storeDayKey(account_id, run.week_ending)
     page.SPIFFW.set(place, (page.SPIFFW.get(place) ?? 0) + (Number(paid) || 0))
   }
   return true
@@ -28,7 +28,7 @@ export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boo
   // Until the stores are known, nothing is read here. `loadAll` calls this function again as soon as it has read them.
   if (stores.length && key !== page.SPIFFWEEKS) {
     page.SPIFFWEEKS = key
-    lastRead = read(stores, weeks, key)
+    lastRead = readPaidWeeks(stores, weeks, key)
   }
   return lastRead
 }

@@ -3,7 +3,7 @@ import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
 /** A press on one of these doesn't highlight the day. */
-const ownPress = 'a, button, input, select, label, .call, .strip'
+const ownPressSelector = 'a, button, input, select, label, .call, .strip'
 
 function selectDay(day: string): void {
   page.SEL = page.SEL === day ? null : day
@@ -15,6 +15,6 @@ export function wireSelection(): void {
   $('grid').addEventListener('click', ({ target }) => {
     const pressed = target as Element
     const day = pressed.closest<HTMLElement>('.day')?.dataset.day
-    if (day && !page.PICKING && !pressed.closest(page.ORG ? '.evt' : ownPress)) selectDay(day)
+    if (day && !page.PICKING && !pressed.closest(page.ORG ? '.evt' : ownPressSelector)) selectDay(day)
   })
 }

@@ -2,14 +2,24 @@
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Component } from '../state.ts'
-import { claimFigures, drawPrices, refreshPrices, samePriceBox } from './prices.ts'
-import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
+import { drawPrices, refreshPrices, samePriceBox, useKeypad } from './prices.ts'
+import { detailSnapshot, type KitLine, type ProductForm } from './typed.ts'
 
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
-const texts = ['part_short', 'description', 'category', 'size', 'size_oz', 'case_qty', 'kind', 'report_as'] as const
+const textColumns = [
+  'part_short',
+  'description',
+  'category',
+  'size',
+  'size_oz',
+  'case_qty',
+  'kind',
+  'report_as',
+] as const
 
 const matchWords = (matches: boolean) => (matches ? 'Matches a catalog product' : 'No matching product in the catalog')
 
+/** A line for one part of the kit. `resolved`: the id of the product that the part number leads to; null if there is none. */
 const bomRow = (
   part = '',
   qty: number | string = 1,
@@ -29,9 +39,9 @@ const kitLines = (): KitLine[] =>
     qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
   }))
 
-export function readDetail(): Typed {
-  const typed = Object.fromEntries(texts.map(column => [column, boxOf(column).value])) as Record<
-    (typeof texts)[number],
+export function readDetail(): ProductForm {
+  const typed = Object.fromEntries(textColumns.map(column => [column, boxOf(column).value])) as Record<
+    (typeof textColumns)[number],
     string
   >
   return { ...typed, special_order: boxOf('special_order').checked, kit: kitLines() }
@@ -50,7 +60,7 @@ function drawDetail(): void {
   if (!product) return
   $<HTMLFieldSetElement>('boxes').disabled = !CANEDIT
   boxOf('part').value = product.part_no
-  for (const column of texts) boxOf(column).value = String(product[column] ?? '')
+  for (const column of textColumns) boxOf(column).value = String(product[column] ?? '')
   boxOf('special_order').checked = product.special_order
   const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) =>
     a.localeCompare(b),
@@ -73,14 +83,14 @@ function drawDetail(): void {
   box.select()
 }
 
-const kitHeading = (isKit: boolean) => html`Kit contents${!isKit && html`<small> — not a kit</small>`}`
+const kitHeadingHtml = (isKit: boolean) => html`Kit contents${!isKit && html`<small> — not a kit</small>`}`
 
 /** Draws the kit contents. `components` is null when they could not be read: then there is nothing to type into, and a save leaves them alone. */
 export function drawKit(components: Component[] | null, why = ''): void {
   const { is_kit, contains_raw } = page.SEL!
   draw(
     $('kit'),
-    html`<h3>${kitHeading(is_kit)}</h3>
+    html`<h3>${kitHeadingHtml(is_kit)}</h3>
     ${contains_raw && html`<p class="raw mono" title="Verbatim from the master sheet, never overwritten">${contains_raw}</p>`}
     ${
       components
@@ -89,21 +99,21 @@ export function drawKit(components: Component[] | null, why = ''): void {
         : html`<p class="msg">The kit contents could not be read: ${why}</p>`
     }`,
   )
-  claimFigures()
+  useKeypad()
   page.KIT = components
   if (page.DETAIL_SAVED) page.DETAIL_SAVED = { ...page.DETAIL_SAVED, kit: kitLines() }
 }
 
 /** After a save the boxes show what is stored. What was typed while it ran stays, and is unsaved. */
-export function showSaved(typed: Typed): void {
+export function showSaved(typed: ProductForm): void {
   const product = page.SEL!
   page.DETAIL_SAVED = { ...typed }
   page.DETAIL_SENT = []
-  for (const column of texts) {
+  for (const column of textColumns) {
     const stored = (page.DETAIL_SAVED[column] = String(product[column] ?? ''))
     if (boxOf(column).value === typed[column]) boxOf(column).value = stored
   }
-  if (page.KIT !== null) draw($('kit').querySelector('h3')!, kitHeading(product.is_kit))
+  if (page.KIT !== null) draw($('kit').querySelector('h3')!, kitHeadingHtml(product.is_kit))
 }
 
 export function wireForm(): void {
@@ -129,7 +139,7 @@ function wireBom(): void {
     if (button?.matches('[data-add]')) {
       const line = element(bomRow())
       $('kit').querySelector('.lines')!.append(line)
-      claimFigures()
+      useKeypad()
       line.querySelector('input')!.focus()
     }
   })

@@ -1,50 +1,51 @@
 // The detail's price section: a line for each list that the product is not on, then one for each dated price.
 import { rnKeypad } from '../../session/index.ts'
 import { draw, element, html, $, type Markup } from '../../theme/index.ts'
-import { BASELINE_FROM, currentRow, inBox, rowsFor, type Price } from '../prices.ts'
+import { BASELINE_FROM, currentRow, priceText, rowsFor, type Price } from '../prices.ts'
 import { page, type PriceList, type Product } from '../state.ts'
 
-const money = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
+/** The attributes of each box for a price or payout. */
+const figureAttributes = html`class="num" type="number" inputmode="decimal" step="any" min="0"`
 const ownSpiffHint = 'spiff — this sheet carries its own'
 
 /** Whether this person can see the prices on a list. Reps don't see the prices on lists that their territory doesn't carry. */
-const isCarried = ({ id }: PriceList): boolean =>
+const maySeePrices = ({ id }: PriceList): boolean =>
   page.CANEDIT || [...page.MEMBERSHIP.values()].some(rows => rows.some(row => row.price_list_id === id))
 
-const blankLine = ({ id, name, oem }: PriceList, isKnown: boolean): Markup => html`
+const blankLine = ({ id, name, oem }: PriceList, isVisible: boolean): Markup => html`
 <div class="line off" data-list="${id}">
-  <span>${name} <small>· ${isKnown ? 'not on this sheet' : 'not known here'}</small></span>
+  <span>${name} <small>· ${isVisible ? 'not on this sheet' : 'not known here'}</small></span>
   ${
     oem && [
-      html`<input data-adv ${money} placeholder="adv" title="Advisor ${ownSpiffHint}" aria-label="Advisor spiff on ${name}">`,
-      html`<input data-tech ${money} placeholder="tech" title="Technician ${ownSpiffHint}" aria-label="Technician spiff on ${name}">`,
+      html`<input data-adv ${figureAttributes} placeholder="adv" title="Advisor ${ownSpiffHint}" aria-label="Advisor spiff on ${name}">`,
+      html`<input data-tech ${figureAttributes} placeholder="tech" title="Technician ${ownSpiffHint}" aria-label="Technician spiff on ${name}">`,
     ]
   }
-  <input data-price ${money} placeholder="add" aria-label="Price on ${name}">
+  <input data-price ${figureAttributes} placeholder="add" aria-label="Price on ${name}">
 </div>`
 
 function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
   const { effective_from: from, price_source, advisor_spiff, tech_spiff } = row
-  const queued = from > page.TODAY
+  const isFuture = from > page.TODAY
   const inForce = rows.length > 1 && row === currentRow(rows, id, page.TODAY)
   const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`]
     .filter(Boolean)
     .join(' · ')
-  const since = queued ? `· from ${from}` : from > BASELINE_FROM && `· since ${from}`
-  return html`<div class="line${queued && ' queued'}" data-row="${row.id}" data-list="${id}">
+  const since = isFuture ? `· from ${from}` : from > BASELINE_FROM && `· since ${from}`
+  return html`<div class="line${isFuture && ' queued'}" data-row="${row.id}" data-list="${id}">
     <span>${name} <small>${since}${price_source && ` · ${price_source}`}${inForce && html` · <b>in force</b>`}</small></span>
     ${spiffs && html`<small class="spiffs">${spiffs}</small>`}
-    <input data-price ${money} placeholder="no price" value="${inBox(row.price)}" aria-label="Price on ${name}">
+    <input data-price ${figureAttributes} placeholder="no price" value="${priceText(row.price)}" aria-label="Price on ${name}">
   </div>`
 }
 
-const heading = (product: Product) => {
-  const on = page.LISTS.filter(list => rowsFor(page.MEMBERSHIP.get(product.id), list.id).length).length
-  return `Price on ${on} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
+const pricesHeading = (product: Product) => {
+  const listsWithPrice = page.LISTS.filter(list => rowsFor(page.MEMBERSHIP.get(product.id), list.id).length).length
+  return `Price on ${listsWithPrice} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
 }
 
 /** On a touch screen the form's figures are typed on the page's own keypad: only its Enter opens the next product (`walk.ts`). */
-export const claimFigures = () => rnKeypad.claim($('form'), 'input[type=number]')
+export const useKeypad = () => rnKeypad.claim($('form'), 'input[type=number]')
 
 /** Draws the prices. While they are not read there are no boxes: a price that is typed then would hide the one on file. */
 export function drawPrices(): void {
@@ -65,9 +66,9 @@ export function drawPrices(): void {
   const lines = LISTS.map(list => ({ list, rows: rowsFor(prices, list.id) }))
   draw(
     $('prices'),
-    html`<h3>${heading(SEL)}</h3>
+    html`<h3>${pricesHeading(SEL)}</h3>
     <div class="lines">
-      ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list, isCarried(list)))}
+      ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list, maySeePrices(list)))}
       ${lines.map(({ list, rows }) => rows.map(row => datedLine(list, row, rows)))}
     </div>
     ${
@@ -77,7 +78,7 @@ export function drawPrices(): void {
       will overwrite them. Gold rows are future prices, not yet in force.</p>`
     }`,
   )
-  claimFigures()
+  useKeypad()
 }
 
 /**
@@ -87,29 +88,29 @@ export function drawPrices(): void {
 export function samePriceBox(): () => HTMLInputElement | null {
   const box = document.activeElement as HTMLElement | null
   const list = box?.closest<HTMLElement>('#prices .line')?.dataset.list
-  const mark = ['price', 'adv', 'tech'].find(one => box?.dataset[one] !== undefined)
+  const boxKind = ['price', 'adv', 'tech'].find(one => box?.dataset[one] !== undefined)
   return () => {
     const lines = [...$('prices').querySelectorAll(`[data-list="${list}"]`)]
     const line = lines.findLast(one => !one.matches('.queued')) ?? lines[0]
-    return line?.querySelector<HTMLInputElement>(`[data-${mark}]`) ?? null
+    return line?.querySelector<HTMLInputElement>(`[data-${boxKind}]`) ?? null
   }
 }
 
 const priceBox = (line: Element) => line.querySelector<HTMLInputElement>('[data-price]')!
 
 /** Shows a price that was just saved in its line. The boxes themselves stay, because somebody may be typing into one. */
-export function showWritten({ line, list, price }: PriceLine, row: Price): void {
-  const fresh = element(datedLine(list, row, rowsFor(page.MEMBERSHIP.get(row.product_id), list.id)))
+export function showSavedPrice({ line, list, price }: PriceLine, row: Price): void {
+  const newLine = element(datedLine(list, row, rowsFor(page.MEMBERSHIP.get(row.product_id), list.id)))
   const box = priceBox(line)
-  const shown = priceBox(fresh)
-  if (box.value === price) box.value = shown.value
-  box.defaultValue = shown.value
-  box.placeholder = shown.placeholder
+  const newBox = priceBox(newLine)
+  if (box.value === price) box.value = newBox.value
+  box.defaultValue = newBox.value
+  box.placeholder = newBox.placeholder
   for (const part of line.querySelectorAll(':scope > :not([data-price])')) part.remove()
-  box.before(...fresh.querySelectorAll(':scope > :not([data-price])'))
-  line.className = fresh.className
+  box.before(...newLine.querySelectorAll(':scope > :not([data-price])'))
+  line.className = newLine.className
   line.dataset.row = row.id
-  $('prices').querySelector('h3')!.textContent = heading(page.SEL!)
+  $('prices').querySelector('h3')!.textContent = pricesHeading(page.SEL!)
 }
 
 /** Draws the prices again when lists or prices have changed, unless somebody is typing there. */

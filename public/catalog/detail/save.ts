@@ -3,19 +3,19 @@ import { asSeen, changesOf, inDoubt, saveRows, sayValueNow, type SayValue } from
 import { client, refusal, tell, withButtonOff, type Tone } from '../../page/index.ts'
 import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
 import { $, assign } from '../../theme/index.ts'
-import { addRows, newPrice, type NewPrice } from '../prices.ts'
+import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
-import { showTheirs } from './contents.ts'
+import { showColleaguesKit } from './contents.ts'
 import { readDetail, showSaved } from './form.ts'
-import { refreshPrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
-import { columnsOf, kitRows, numberOrNull, type Typed } from './typed.ts'
+import { refreshPrices, showSavedPrice, typedPrices, type PriceLine } from './prices.ts'
+import { columnsOf, kitRows, numberOrNull, type ProductForm } from './typed.ts'
 
 let clearTimer: number | undefined
 
-export function sayOfSave(message: string, tone: Tone = 'bad', lasts = true): void {
+export function tellSave(message: string, tone: Tone = 'bad', lasts = true): void {
   clearTimeout(clearTimer)
   tell('saveMsg', message, tone)
-  if (!lasts) clearTimer = window.setTimeout(() => sayOfSave(''), 2500)
+  if (!lasts) clearTimer = window.setTimeout(() => tellSave(''), 2500)
 }
 
 /**
@@ -23,7 +23,7 @@ export function sayOfSave(message: string, tone: Tone = 'bad', lasts = true): vo
  */
 export async function save(): Promise<boolean> {
   if (page.SAVING) return false
-  page.SAVING = saveOnce()
+  page.SAVING = saveForm()
   try {
     return await page.SAVING
   } finally {
@@ -38,45 +38,47 @@ export async function save(): Promise<boolean> {
 const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
   validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
 
-async function saveOnce(): Promise<boolean> {
+async function saveForm(): Promise<boolean> {
   const product = page.SEL
   if (!product || page.FORM_OF !== product.id) {
-    sayOfSave('Still opening this part — nothing was saved. Try again in a moment.')
+    tellSave('Still opening this part — nothing was saved. Try again in a moment.')
     return false
   }
   if ([...$('form').querySelectorAll('input')].some(isNoNumber)) {
-    sayOfSave('One of the figures is not a number — nothing was saved.')
+    tellSave('One of the figures is not a number — nothing was saved.')
     return false
   }
   const typed = readDetail()
   const prices = typedPrices()
-  const known = [page.DETAIL_SAVED!, ...page.DETAIL_SENT]
-  const kit = contentsToWrite(typed, known)
+  const maybeOnFile = [page.DETAIL_SAVED!, ...page.DETAIL_SENT]
+  const kit = contentsToWrite(typed, maybeOnFile)
   page.DETAIL_SENT = [...page.DETAIL_SENT, typed]
-  sayOfSave('Saving…', 'busy')
+  tellSave('Saving…', 'busy')
   const failure = await withButtonOff(
     'save',
     null,
     async () =>
-      (await saveDetails(product, typed, known)) ?? (await saveContents(product, kit)) ?? savePrices(product, prices),
+      (await saveDetails(product, typed, maybeOnFile)) ??
+      (await saveContents(product, kit)) ??
+      savePrices(product, prices),
   )
   if (failure) {
-    sayOfSave(failure)
+    tellSave(failure)
     return false
   }
   showSaved(typed)
-  if (kit) void showTheirs(product.id)
+  if (kit) void showColleaguesKit(product.id)
   void changed('saved')
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
   if (added) refreshPrices()
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
-  sayOfSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
+  tellSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
   return true
 }
 
 /** The kit contents to be written. Null where nobody has changed them here, or where they could not be read. */
-function contentsToWrite({ kit }: Typed, known: Typed[]) {
-  if (!page.KIT || known.every(one => JSON.stringify(one.kit) === JSON.stringify(kit))) return null
+function contentsToWrite({ kit }: ProductForm, maybeOnFile: ProductForm[]) {
+  if (!page.KIT || maybeOnFile.every(one => JSON.stringify(one.kit) === JSON.stringify(kit))) return null
   const layers = partLayers(page.PRODUCTS)
   return kitRows(kit).map(row => ({
     ...row,
@@ -86,8 +88,8 @@ function contentsToWrite({ kit }: Typed, known: Typed[]) {
 
 type KitRows = NonNullable<ReturnType<typeof contentsToWrite>>
 
-async function saveDetails({ id }: Product, typed: Typed, known: Typed[]): Promise<string | null> {
-  const row = { key: { id }, now: columnsOf(typed), known: known.map(columnsOf).reduce(inDoubt) }
+async function saveDetails({ id }: Product, typed: ProductForm, maybeOnFile: ProductForm[]): Promise<string | null> {
+  const row = { key: { id }, now: columnsOf(typed), known: maybeOnFile.map(columnsOf).reduce(inDoubt) }
   const answer = await saveRows(client, 'rn_products', [row])
   const refused = refusal(answer, 0)
   if (refused) return `Failed: ${refused}`
@@ -108,10 +110,10 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
       ? { ...known, ...asSeen({ component_part_no: known.component_part_no }) }
       : known
   // All rows of the kit that may be on file: a save that got no answer may have added some that this page has never read.
-  const all = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
-  const gone = [...all].filter(id => !kit.some(row => row.id === id))
+  const maybeOnFile = new Set([...page.KIT!, ...page.DETAIL_SENT.flatMap(one => kitRows(one.kit))].map(({ id }) => id))
+  const removed = [...maybeOnFile].filter(id => !kit.some(row => row.id === id))
   const rows = [
-    ...gone.map(id => ({ key: { id }, now: null, known: knownAs(id) })),
+    ...removed.map(id => ({ key: { id }, now: null, known: knownAs(id) })),
     ...kit.map(({ id, resolved_id, ...now }) => ({
       key: { id },
       now,
@@ -128,8 +130,8 @@ async function saveContents(product: Product, kit: KitRows | null): Promise<stri
   if (why) return `Failed saving contents: ${why}`
   const written = new Map(answer.data!.map(row => [row.id, row]))
   // `page.KIT` gets only rows that the form has shown, because the next save takes off every row of it that is not on the form.
-  const stays = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
-  page.KIT = [...stays, ...written.values()]
+  const unchanged = page.KIT!.filter(({ id }) => !written.has(id) && kit.some(row => row.id === id))
+  page.KIT = [...unchanged, ...written.values()]
   page.SEL!.is_kit = page.KIT.length > 0
   return null
 }
@@ -159,20 +161,20 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   const [written] = answer.data!
   if (!written) return null
   assign(rowOnFile, { price: written.price, price_source: written.price_source })
-  showWritten(line, rowOnFile)
+  showSavedPrice(line, rowOnFile)
   return null
 }
 
 /** Puts the product on a list from today on. A second save writes the same row again, or takes it off if its boxes were emptied. */
 async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
   const { list, price, adv, tech } = line
-  const row = newPrice(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as NewPrice)
+  const row = priceRow(list.id, product, rnToday(), [price, adv, tech].map(numberOrNull) as PriceAndSpiffs)
   const answer = await saveRows(client, 'rn_price_list_items', [row], sayValue(list.name))
   const why = refusal(answer, 0)
   if (why) return `Failed adding to ${list.name}: ${why}`
   const [written] = answer.data!
   if (!written) return null
   addRows(page.MEMBERSHIP, [written])
-  showWritten(line, written)
+  showSavedPrice(line, written)
   return null
 }

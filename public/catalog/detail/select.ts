@@ -5,7 +5,7 @@ import { edgesOf, oneColumn } from '../list/rows.ts'
 import { changed, page } from '../state.ts'
 import { openContents } from './contents.ts'
 import { detailDirty } from './form.ts'
-import { save, sayOfSave } from './save.ts'
+import { save, tellSave } from './save.ts'
 
 export async function selectProduct(id: string): Promise<void> {
   if (page.SEL?.id !== id) {
@@ -13,7 +13,7 @@ export async function selectProduct(id: string): Promise<void> {
     if (!(await leaveDetail())) return
     page.SEL = page.PRODUCTS.find(product => product.id === id) ?? null
     page.FORM_OF = ''
-    if (!page.WALKING) sayOfSave('')
+    if (!page.WALKING) tellSave('')
     void changed('shown')
   }
   // On a narrow screen, the form is below the whole list, so the page scrolls to it.

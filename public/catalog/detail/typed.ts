@@ -8,7 +8,7 @@ export interface KitLine {
   qty: string
 }
 
-export interface Typed {
+export interface ProductForm {
   part_short: string
   description: string
   category: string
@@ -31,7 +31,7 @@ export function detailSnapshot({
   case_qty,
   special_order,
   kit,
-}: Typed): string {
+}: ProductForm): string {
   const parts = kit.map(({ part, qty }) => [part.trim(), qty])
   return JSON.stringify([part_short, description, category, size, size_oz, case_qty, special_order, parts])
 }
@@ -42,7 +42,7 @@ export const numberOrNull = (typed: string): number | null => (typed.trim() ? Nu
 /** Units in a case, rounded to a whole number. Null, for unknown, if nothing was typed, or if that number is below one. */
 export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
 
-export const columnsOf = (typed: Typed) => ({
+export const columnsOf = (typed: ProductForm) => ({
   part_short: textOrNull(typed.part_short),
   description: textOrNull(typed.description),
   category: textOrNull(typed.category),

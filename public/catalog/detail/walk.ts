@@ -3,19 +3,19 @@
 import { $ } from '../../theme/index.ts'
 import { rowAfter } from '../list/rows.ts'
 import { page, whenChanged } from '../state.ts'
-import { save, sayOfSave } from './save.ts'
+import { save, tellSave } from './save.ts'
 import { selectProduct } from './select.ts'
 
 /** Keys that are meant for products that don't show yet. */
 let heldKeys: ('Enter' | (() => unknown))[] = []
 /** Whether Enter was pressed for the product on the screen. Further keys are then for the next product. */
-let isDone = false
-let catchingUp = false
+let isEnterPressed = false
+let isTypingHeldKeys = false
 /** Whether something was typed since the last Enter. If not, another Enter is a double press, and doesn't skip a product. */
 let hasTyped = false
 
 /** Whether a key is for a later product than the one on screen. */
-const isAhead = () => !catchingUp && (isDone || heldKeys.length > 0)
+const isForLaterProduct = () => !isTypingHeldKeys && (isEnterPressed || heldKeys.length > 0)
 
 function holdKey(event: Event, key: () => unknown): void {
   event.preventDefault()
@@ -24,23 +24,23 @@ function holdKey(event: Event, key: () => unknown): void {
 
 function pressEnter(): void {
   const last = heldKeys.at(-1)
-  if (!page.WALKING) void walk()
+  if (!page.WALKING) void saveAndGoOn()
   else if (last ? last !== 'Enter' : hasTyped) heldKeys.push('Enter')
 }
 
-async function walk(): Promise<void> {
+async function saveAndGoOn(): Promise<void> {
   page.WALKING = true
   try {
     for (let goesOn = true; goesOn; goesOn = (await saveAndNext()) && !!heldKeys.shift()) hasTyped = false
   } finally {
     heldKeys = []
-    isDone = page.WALKING = false
+    isEnterPressed = page.WALKING = false
   }
 }
 
 /** Answers whether the next product is open. */
 async function saveAndNext(): Promise<boolean> {
-  isDone = true
+  isEnterPressed = true
   await page.SAVING
   // A save needs the kit contents, which may not have been read yet.
   if (page.SEL && page.FORM_OF !== page.SEL.id) await selectProduct(page.SEL.id)
@@ -50,7 +50,7 @@ async function saveAndNext(): Promise<boolean> {
     await selectProduct(next.id)
     return page.SEL?.id === next.id
   }
-  if (isSaved) sayOfSave('Saved — that was the last one in this list.', 'ok', false)
+  if (isSaved) tellSave('Saved — that was the last one in this list.', 'ok', false)
   // Takes the cursor out of the form: somebody who types on without looking would change this product.
   if ($('form').contains(document.activeElement)) $('save').focus({ preventScroll: true })
   return false
@@ -58,15 +58,15 @@ async function saveAndNext(): Promise<boolean> {
 
 /** Types the held keys that are meant for the product on the screen: those before the next Enter. */
 function typeHeldKeys(): void {
-  isDone = false
+  isEnterPressed = false
   if (!$('form').contains(document.activeElement)) {
     if (heldKeys.some(key => key !== 'Enter'))
-      sayOfSave('What you typed after Enter was not entered: choose a box and type it again.')
+      tellSave('What you typed after Enter was not entered: choose a box and type it again.')
     heldKeys = []
   }
-  catchingUp = true
+  isTypingHeldKeys = true
   while (heldKeys.length && heldKeys[0] !== 'Enter') (heldKeys.shift() as () => unknown)()
-  catchingUp = false
+  isTypingHeldKeys = false
 }
 
 function goToBox(step: number): void {
@@ -86,7 +86,7 @@ export function wireWalk(): void {
   })
   form.addEventListener('beforeinput', event => {
     const command = event.inputType.startsWith('delete') ? 'delete' : 'insertText'
-    if (isAhead()) holdKey(event, () => document.execCommand(command, false, event.data ?? ''))
+    if (isForLaterProduct()) holdKey(event, () => document.execCommand(command, false, event.data ?? ''))
   })
   form.addEventListener('keydown', event => {
     const { key, target, isComposing, shiftKey } = event
@@ -94,7 +94,7 @@ export function wireWalk(): void {
     if (key === 'Enter') {
       event.preventDefault()
       pressEnter()
-    } else if (isAhead()) {
+    } else if (isForLaterProduct()) {
       if (key === 'Tab') holdKey(event, () => goToBox(shiftKey ? -1 : 1))
       if (key === ' ' && target.type === 'checkbox')
         holdKey(event, () => (document.activeElement as HTMLElement).click())
@@ -107,7 +107,7 @@ export function wireWalk(): void {
     'pointerdown',
     event => {
       const button = (event.target as Element).closest<HTMLElement>('.rn-keypad [data-key]')
-      if (!button || !isAhead()) return
+      if (!button || !isForLaterProduct()) return
       event.preventDefault()
       event.stopPropagation()
       if (button.dataset.key === 'Enter') pressEnter()

@@ -3,7 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { byKit, containsOf, toCents, type Cell, type KitRow, type NewSheet } from '../../session/index.ts'
 import type { PriceList, Product } from '../state.ts'
 
-type InForce = Pick<
+type PriceInForce = Pick<
   Row<'rn_current_prices'>,
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
 >
@@ -23,18 +23,18 @@ const money = (amount: number | null | undefined): number | null =>
 export function masterWorkbook(
   products: Product[],
   lists: PriceList[],
-  prices: InForce[],
+  prices: PriceInForce[],
   contents: Contents[],
 ): MasterWorkbook {
   const kits = byKit(contents)
-  const byList = new Map(lists.map(({ id }) => [id, new Map<string | null, InForce>()]))
+  const byList = new Map(lists.map(({ id }) => [id, new Map<string | null, PriceInForce>()]))
   for (const price of prices) byList.get(price.price_list_id)?.set(price.product_id, price)
-  const exported = lists.filter(({ id }) => byList.get(id)!.size)
+  const exportedLists = lists.filter(({ id }) => byList.get(id)!.size)
   const sorted = products.toSorted((a, b) => a.part_no.localeCompare(b.part_no, 'en', { sensitivity: 'base' }))
 
   const overview = sorted.flatMap(product => {
-    const each = exported.map(({ id }) => money(byList.get(id)!.get(product.id)?.price))
-    return each.some(price => price !== null)
+    const pricesOnLists = exportedLists.map(({ id }) => money(byList.get(id)!.get(product.id)?.price))
+    return pricesOnLists.some(price => price !== null)
       ? [
           [
             product.part_no,
@@ -43,12 +43,12 @@ export function masterWorkbook(
             product.category,
             product.case_qty,
             product.oem,
-            ...each,
+            ...pricesOnLists,
           ],
         ]
       : []
   })
-  const tabs = exported.map(({ id, name }): NewSheet => ({
+  const tabs = exportedLists.map(({ id, name }): NewSheet => ({
     name,
     fractions: '0.00',
     widths: [18, 12, 42, 34, 16, 9, 9, 9, 11, 11, 9],
@@ -73,7 +73,7 @@ export function masterWorkbook(
     ],
   }))
   return {
-    lists: exported.length,
+    lists: exportedLists.length,
     products: overview.length,
     prices: tabs.reduce((sum, { rows }) => sum + rows.length - 1, 0),
     sheets: [
@@ -81,9 +81,17 @@ export function masterWorkbook(
         name: 'All sheets',
         fractions: '0.00',
         frozen: true,
-        widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
+        widths: [18, 12, 42, 16, 9, 12, ...exportedLists.map(() => 16)],
         rows: [
-          ['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)],
+          [
+            'Part number',
+            'Part #',
+            'Description',
+            'Category',
+            'Case Qty',
+            'OEM',
+            ...exportedLists.map(({ name }) => name),
+          ],
           ...overview,
         ],
       },
@@ -92,7 +100,7 @@ export function masterWorkbook(
   }
 }
 
-const rowOf = (product: Product, row: InForce, kit: KitRow[]): Cell[] => [
+const rowOf = (product: Product, row: PriceInForce, kit: KitRow[]): Cell[] => [
   product.part_no,
   product.part_short,
   product.description,

@@ -9,11 +9,11 @@ import { edgesOf, redraw, rowWith, showRows, wireRows } from './rows.ts'
 const MAX_ROWS = 5000
 
 const valueOf = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id).value
-const wanted = () => ({ kind: valueOf('kindFilter'), list: valueOf('listFilter'), search: valueOf('search') })
+const filters = () => ({ kind: valueOf('kindFilter'), list: valueOf('listFilter'), search: valueOf('search') })
 const shownPrice = ({ id }: Product) => priceFor(page.MEMBERSHIP.get(id), valueOf('listFilter'), page.TODAY)
 
 function render(): void {
-  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
+  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, filters())
   sayCount(found)
   $('list').classList.toggle('priced', !!valueOf('listFilter'))
   $('none').hidden = found.length > 0
@@ -30,8 +30,8 @@ function fillListFilter(): void {
 }
 
 function whyNone(): string {
-  const waits = valueOf('listFilter') && page.PRICES !== 'read'
-  if (page.PRODUCTS.length) return waits ? 'This list shows once the prices are loaded.' : 'No product matches.'
+  const awaitsPrices = valueOf('listFilter') && page.PRICES !== 'read'
+  if (page.PRODUCTS.length) return awaitsPrices ? 'This list shows once the prices are loaded.' : 'No product matches.'
   if (page.UNREAD !== null) return `The catalogue could not be read: ${page.UNREAD}`
   return 'The catalogue is empty. Import the master price sheet, or add products one by one.'
 }
@@ -41,7 +41,7 @@ function whyNone(): string {
  * anew.
  */
 const showPrices = (): void =>
-  valueOf('listFilter') ? render() : sayCount(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()))
+  valueOf('listFilter') ? render() : sayCount(filtered(page.PRODUCTS, page.MEMBERSHIP, filters()))
 
 function sayCount(found: Product[]): void {
   const kits = found.filter(product => product.is_kit).length
@@ -73,7 +73,7 @@ function rowOf(product: Product) {
 
 /** After a save only the row of the saved product is drawn again. The list keeps its order, even if that row belongs elsewhere now. */
 function redrawSelected(): void {
-  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
+  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, filters())
   sayCount(found)
   redraw(page.SEL!, found.includes(page.SEL!))
 }
@@ -90,37 +90,37 @@ function keepSelInView(): void {
   const box = $('listBox')
   const { top, bottom } = box.getBoundingClientRect()
   const keypad = parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--rn-keypad-h')) || 0
-  const floor = Math.min(bottom, (visualViewport?.height ?? innerHeight) - keypad)
-  const roof = top + $<HTMLTableElement>('list').tHead!.offsetHeight
+  const visibleBottom = Math.min(bottom, (visualViewport?.height ?? innerHeight) - keypad)
+  const visibleTop = top + $<HTMLTableElement>('list').tHead!.offsetHeight
   const height = row.bottom - row.top
   // If there is room, the row below the selected one is shown, too: it is the product that Enter would open next.
-  const ahead = floor - roof > 3 * height ? height : 0
-  if (row.bottom + ahead > floor) box.scrollTop += row.bottom + ahead - floor
-  else if (row.top < roof) box.scrollTop -= roof - row.top
+  const roomBelow = visibleBottom - visibleTop > 3 * height ? height : 0
+  if (row.bottom + roomBelow > visibleBottom) box.scrollTop += row.bottom + roomBelow - visibleBottom
+  else if (row.top < visibleTop) box.scrollTop -= visibleTop - row.top
 }
 
 /** What the list is sorted by, for each of its columns: the value that the column shows. */
-const columns: ((product: Product) => string | number | null)[] = [
+const sortValues: ((product: Product) => string | number | null)[] = [
   ({ bill_no, part_no }) => bill_no || part_no,
   ({ description }) => description,
   ({ category }) => category,
   ({ contains_raw }) => contains_raw,
   shownPrice,
 ]
-const valueIn = (column: number) => (product: Product) => cellValue(String(columns[column]!(product) ?? ''))
+const valueIn = (column: number) => (product: Product) => cellValue(String(sortValues[column]!(product) ?? ''))
 
 /** The column that the list is sorted by, up (1) or down (-1). Null until a heading is clicked: then the list goes by part number. */
-let order: { column: number; numeric: boolean; direction: number } | null = null
+let sortOrder: { column: number; numeric: boolean; direction: number } | null = null
 
 const inOrder = (found: Product[]): Product[] =>
-  order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found
+  sortOrder ? sorted(found, valueIn(sortOrder.column), sortOrder.numeric, sortOrder.direction) : found
 
 /** Sorts the products. Other lists sort their rows, but here only a few of these are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
-  const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()).map(valueIn(column)))
-  order = { column, numeric, direction: order?.column === column ? -order.direction : numeric ? -1 : 1 }
-  markSorted(heading, order.direction)
+  const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, filters()).map(valueIn(column)))
+  sortOrder = { column, numeric, direction: sortOrder?.column === column ? -sortOrder.direction : numeric ? -1 : 1 }
+  markSorted(heading, sortOrder.direction)
   render()
 }
 

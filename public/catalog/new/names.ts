@@ -9,6 +9,7 @@ export const sameName = (one: string, other: string): boolean => inOneSpelling(o
 
 type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
 
+/** The product that has exactly this part number already. */
 export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
   products.find(product => partKey(product.part_no) === partKey(part))
 

@@ -6,7 +6,7 @@ import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
 import { isCatalogueWhole, readCatalogue } from '../load.ts'
-import { addRows, newPrice, type NewPrice } from '../prices.ts'
+import { addRows, priceRow, type PriceAndSpiffs } from '../prices.ts'
 import { changed, page, type PriceList, type Product } from '../state.ts'
 import { anyTwins, productMeantBy, takenBy, twinsOf } from './names.ts'
 
@@ -38,7 +38,7 @@ async function open(): Promise<void> {
 }
 
 function drawNewLists(): void {
-  const spiffs = page.LISTS.some(list => list.oem)
+  const hasOemList = page.LISTS.some(list => list.oem)
   const cell = (mark: string, label: string) =>
     html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" min="0" aria-label="${label}"></td>`
   const spiffCells = ({ name, oem }: PriceList) =>
@@ -47,11 +47,11 @@ function drawNewLists(): void {
     $('npLists'),
     html`
     <thead><tr><th>Price sheet</th><th class="n">Price</th>${
-      spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`
+      hasOemList && html`<th class="n">Advisor</th><th class="n">Tech</th>`
     }</tr></thead>
     <tbody>${page.LISTS.map(
       list => html`<tr data-list="${list.id}">
-      <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${spiffs && spiffCells(list)}</tr>`,
+      <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${hasOemList && spiffCells(list)}</tr>`,
     )}</tbody>`,
   )
 }
@@ -75,14 +75,14 @@ function warn(): void {
       } but part matching will only ever answer on the exact spelling.`,
     )
   }
-  const answers = short && productMeantBy(others, short)
-  if (answers) {
-    const exactly = takenBy([answers], short)
+  const meant = short && productMeantBy(others, short)
+  if (meant) {
+    const whyMeant = takenBy([meant], short)
       ? 'That is its own part number, so it still finds that product'
       : 'Products can share it: it finds the first of them by part number'
     lines.push(
-      html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
-        exactly
+      html`<b>${short}</b> already resolves to <b>${meant.part_no}</b>. ${
+        whyMeant
       }. With other leading zeros it finds nothing.`,
     )
   }
@@ -94,9 +94,10 @@ const typedPrices = (from: string) =>
     const product = { id, distributor_id: page.ME!.distributor_id! }
     const typed = ['price', 'adv', 'tech'].map(mark =>
       numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''),
-    ) as NewPrice
-    const on = (day: string) => newPrice(line.dataset.list!, product, day, day === from ? typed : [null, null, null])
-    return [...sentDays.add(from)].map(on)
+    ) as PriceAndSpiffs
+    const priceFrom = (day: string) =>
+      priceRow(line.dataset.list!, product, day, day === from ? typed : [null, null, null])
+    return [...sentDays.add(from)].map(priceFrom)
   })
 
 async function create(): Promise<void> {

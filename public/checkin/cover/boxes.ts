@@ -15,8 +15,8 @@ import { sheetWasRead } from '../period/reading.ts'
 import { ringsDue } from './carried.ts'
 
 export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas', 'f_exp_demo']
-const figures = ['f_ending_mileage', ...EXP_IDS]
-const boxes = [...figures, 'f_van', 'f_notes']
+const figureBoxes = ['f_ending_mileage', ...EXP_IDS]
+const boxNames = [...figureBoxes, 'f_van', 'f_notes']
 
 type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
 const columnOf = (box: string) => box.slice(2) as Column
@@ -31,7 +31,8 @@ export const inBox = (amount: number | null | undefined): string =>
  */
 const isSeeded = (): boolean => !page.SHEET?.submitted_at && (page.SHEET?.exp_rings ?? null) === null
 
-function seed(): string {
+/** What the page fills into the box "Rings" by itself. */
+function ringsSeed(): string {
   const { DATA, UNREAD } = page
   const cash = DATA && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? ringsDue(DATA.spiff) : 0
   return cash ? cash.toFixed(2) : ''
@@ -42,7 +43,7 @@ export function fillBoxes(whenFilled: () => void): void {
   const { SHEET, TSET } = page
   const values = {
     ...Object.fromEntries(EXP_IDS.map(box => [box, inBox(SHEET?.[columnOf(box)])])),
-    ...(isSeeded() && { f_exp_rings: seed() }),
+    ...(isSeeded() && { f_exp_rings: ringsSeed() }),
     f_ending_mileage: String(SHEET?.ending_mileage ?? ''),
     f_van: TSET.van_no ?? '',
     f_notes: SHEET?.notes ?? '',
@@ -51,13 +52,14 @@ export function fillBoxes(whenFilled: () => void): void {
 }
 
 /** Called before another week is shown: what is typed belongs to the old one. */
-export const forgetBoxes = (): void => forgetTyped('cover', boxes)
+export const forgetBoxes = (): void => forgetTyped('cover', boxNames)
 
-export const boxesTyped = (): boolean => changedNames('cover', boxes).length > 0
+export const boxesTyped = (): boolean => changedNames('cover', boxNames).length > 0
 
+/** The columns of the sheet that the boxes fill. */
 type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 
-export interface Typed {
+export interface TypedCover {
   van_no: string | null
   /** Everything that the boxes say, for a week that nobody has saved yet. */
   all: Written
@@ -71,23 +73,26 @@ export interface Typed {
   noteUnanswered: () => void
 }
 
-export function typedBoxes(): Typed {
-  const values = readForm('cover', boxes)
-  const typed = changedNames('cover', boxes)
+export function typedBoxes(): TypedCover {
+  const values = readForm('cover', boxNames)
+  const typed = changedNames('cover', boxNames)
   // The box "Rings" is saved only if somebody has typed in it. Emptied by hand, it is saved as 0, and claims nothing.
   const rings = typed.includes('f_exp_rings') && { exp_rings: numberIn(values.f_exp_rings!) ?? 0 }
-  const some = (wanted: string[], from = values): Written => ({
+  const columnsOfBoxes = (wanted: string[], from = values): Written => ({
     ...Object.fromEntries(
-      figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),
+      figureBoxes.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(from[box]!)]),
     ),
     ...(wanted.includes('f_notes') && { notes: from.f_notes!.trim() || null }),
   })
-  const filled = Object.entries(filledWith('cover', boxes)).map(([box, value]) => [box, possibleValues(value)[0]])
+  const filled = Object.entries(filledWith('cover', boxNames)).map(([box, value]) => [box, possibleValues(value)[0]])
   return {
     van_no: values.f_van!.trim() || null,
-    all: { ...some(boxes), exp_rings: null, ...rings },
-    touched: { ...some(typed), ...rings },
-    known: { ...some(boxes, Object.fromEntries(filled) as typeof values), ...(isSeeded() && { exp_rings: null }) },
+    all: { ...columnsOfBoxes(boxNames), exp_rings: null, ...rings },
+    touched: { ...columnsOfBoxes(typed), ...rings },
+    known: {
+      ...columnsOfBoxes(boxNames, Object.fromEntries(filled) as typeof values),
+      ...(isSeeded() && { exp_rings: null }),
+    },
     noteSaved: () => noteSaved('cover', values),
     noteUnanswered: () => noteUnanswered('cover', values),
   }

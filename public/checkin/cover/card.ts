@@ -18,16 +18,16 @@ import { waitingHtml, wireWaiting } from './waiting.ts'
 const minLines = 12
 
 function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
-  const isTold = !!page.DATA?.isKept
-  const taken = isTold
+  const isTurnedIn = !!page.DATA?.isKept
+  const lockedTitle = isTurnedIn
     ? 'Turned in with this sheet — reopen it to correct this'
     : `Taken at signature on ${doc} — corrected on the document, not here`
   const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
   return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b>${money(amount)}</b>
     ${
-      (roa || gone) && !isTold
+      (roa || gone) && !isTurnedIn
         ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
-        : html`<i class="noprint" title="${taken}"></i>`
+        : html`<i class="noprint" title="${lockedTitle}"></i>`
     }</p>`
 }
 
@@ -99,14 +99,14 @@ let filledWeek = ''
 
 /** Fills the boxes. If the same week could not be read again, they stay as they are. */
 function fillIn(): void {
-  const isNew = filledWeek !== page.WEEK
-  if (isNew) {
+  const isNewWeek = filledWeek !== page.WEEK
+  if (isNewWeek) {
     forgetBoxes()
     forgetMisc()
     for (const box of ['roaAmount', 'roaRef']) boxOf(box).value = ''
   }
   filledWeek = page.WEEK
-  if (!isNew && !sheetWasRead(page.UNREAD)) return
+  if (!isNewWeek && !sheetWasRead(page.UNREAD)) return
   fillBoxes(retotal)
   fillMisc()
 }
@@ -124,21 +124,21 @@ function drawCover(): void {
   $('coverAdp').textContent = money(adpOf(DATA))
   const cash = ringsDue(DATA.spiff)
   const rest = page.CARRIED.some(({ rings }) => rings) ? ', without what earlier weeks claim' : ''
-  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
-  $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
+  const seededWords = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cash)}${rest}).`
+  $('f_exp_rings').title = `S${seededWords} Blank claims nothing.`
   // Once an amount is saved in the box "Rings", it doesn't follow the cash payouts any more.
-  const claimed = page.SHEET?.exp_rings ?? null
-  const differs = claimed !== null && Number(claimed) !== cash
-  const late = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
+  const savedRings = page.SHEET?.exp_rings ?? null
+  const differs = savedRings !== null && Number(savedRings) !== cash
+  const lateCash = ownCash(DATA.spiff.filter(({ paid_week }) => paid_week < PER!.start))
   const isClaimed = !!page.SHEET?.claim_week
   $('ringsNote').hidden = isClaimed || (!cash && !differs)
   draw(
     $('ringsNote'),
     html`${
       differs
-        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cash)}, but Rings was saved as ${money(claimed)}.</span>`
-        : html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
-    }${late !== 0 && ` ${money(late)} of that was counted after its own week had been turned in.`}`,
+        ? html`<span class="gold">This ${pWord(PER!)}'s cash payouts now come to ${money(cash)}, but Rings was saved as ${money(savedRings)}.</span>`
+        : html`Rings is s${seededWords} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`
+    }${lateCash !== 0 && ` ${money(lateCash)} of that was counted after its own week had been turned in.`}`,
   )
   draw($('carried'), html`${carriedHtml()}`)
   // Expenses that a later sheet has claimed are locked. To change them, that sheet has to be reopened.

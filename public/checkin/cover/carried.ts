@@ -5,10 +5,18 @@ import { money, sum, totOf, usDate } from '../figures.ts'
 import { cashOf } from '../period/sums.ts'
 import { page, type Receipt, type Sheet } from '../state.ts'
 
-const names = { exp_rings: 'Rings', exp_auto: 'Auto', exp_travel: 'Travel', exp_gas: 'Gas', exp_demo: 'Demo' } as const
+const expenseNames = {
+  exp_rings: 'Rings',
+  exp_auto: 'Auto',
+  exp_travel: 'Travel',
+  exp_gas: 'Gas',
+  exp_demo: 'Demo',
+} as const
 
+/** The expenses of an earlier week that this week's sheet claims. */
 export interface Carried {
   week: string
+  /** The part that is claimed for cash payouts. */
   rings: number
   claims: [what: string, amount: number][]
 }
@@ -29,18 +37,20 @@ export function takenAlong(sheets: Sheet[], week: string, first: string): Sheet[
   const isOpen = !own || claimingWeek(own) === week
   const turnedIn = new Set(sheets.flatMap(({ week_ending, submitted_at }) => (submitted_at ? week_ending : [])))
   return sheets.filter(sheet => {
-    const place = claimingWeek(sheet)
+    const claimedOn = claimingWeek(sheet)
     return (
-      sheet.claim_week === week || (isOpen && place !== null && place >= first && place < week && !turnedIn.has(place))
+      sheet.claim_week === week ||
+      (isOpen && claimedOn !== null && claimedOn >= first && claimedOn < week && !turnedIn.has(claimedOn))
     )
   })
 }
 
+/** The expenses that were saved on a sheet, with its receipts as one sum. */
 export function carriedFrom(sheet: Sheet, receipts: Receipt[]): Carried {
   const claims: Carried['claims'] = [
-    ...Object.entries(names).map(([column, name]): [string, number] => [
+    ...Object.entries(expenseNames).map(([column, name]): [string, number] => [
       name,
-      Number(sheet[column as keyof typeof names]),
+      Number(sheet[column as keyof typeof expenseNames]),
     ]),
     ['Misc', totOf(receipts, 'amount')],
   ]

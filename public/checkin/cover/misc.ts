@@ -4,9 +4,10 @@ import { rnKeypad } from '../../session/index.ts'
 import { $, assign, element, html } from '../../theme/index.ts'
 import { page, type Misc } from '../state.ts'
 import { inBox } from './boxes.ts'
-import { fieldsOf, hasTyped, isBlank, knownNow, merged, wordsOf } from './receipts.ts'
+import { fieldsOf, hasTyped, isBlank, knownNow, mergedReceipts, wordsOf } from './receipts.ts'
 import { retotal } from './totals.ts'
 
+/** What each receipt said when it was last read or saved, by its id. */
 const savedWords = new Map<string, string>()
 
 export const miscTyped = (): boolean => hasTyped(page.MISC, savedWords)
@@ -29,7 +30,7 @@ export const receiptRows = (lines: Misc[]) => {
 }
 
 /** Called after a save. `kept`: the receipts that are on file now. `blank`: lines without text or amount, which are dropped. */
-export function noteSaved(kept: Misc[], blank: Misc[]): void {
+export function noteSavedReceipts(kept: Misc[], blank: Misc[]): void {
   savedWords.clear()
   for (const line of kept) savedWords.set(line.id, wordsOf(line))
   page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
@@ -46,10 +47,10 @@ export function fillMisc(): void {
     description: description ?? '',
     amount: amount === null ? null : Number(amount),
   }))
-  const seen = knownNow(stored, page.MISC, savedWords)
-  page.MISC = merged(stored, page.MISC, savedWords)
+  const known = knownNow(stored, page.MISC, savedWords)
+  page.MISC = mergedReceipts(stored, page.MISC, savedWords)
   savedWords.clear()
-  for (const [id, words] of seen) savedWords.set(id, words)
+  for (const [id, words] of known) savedWords.set(id, words)
   drawMisc()
 }
 

@@ -26,13 +26,13 @@ const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(lin
  * changed one is as it was typed or, with `typed` false, as it was before the typing.
  */
 function fieldByField(line: Misc, mine: Misc, words: string | undefined, typed: boolean): Misc {
-  const was = fieldsOf(words)
-  if (!was) return typed ? mine : line
-  const from = typed ? mine : was
+  const before = fieldsOf(words)
+  if (!before) return typed ? mine : line
+  const from = typed ? mine : before
   return {
     id: line.id,
-    description: mine.description.trim() === was.description ? line.description : from.description,
-    amount: mine.amount === was.amount ? line.amount : from.amount,
+    description: mine.description.trim() === before.description ? line.description : from.description,
+    amount: mine.amount === before.amount ? line.amount : from.amount,
   }
 }
 
@@ -46,7 +46,7 @@ export function knownNow(stored: Misc[], here: Misc[], known: Known): [string, s
 }
 
 /** The receipts to show after the sheet was read again. What was typed or removed on the screen stays so; all else is as on file. */
-export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
+export function mergedReceipts(stored: Misc[], here: Misc[], known: Known): Misc[] {
   const own = new Map(here.map(line => [line.id, line]))
   const onFile = new Set(stored.map(({ id }) => id))
   return [

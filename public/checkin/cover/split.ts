@@ -52,7 +52,7 @@ export function splitOf({
     const cash = Math.min(paid, Math.max(0, worth))
     return { cash, charge: worth - cash, before: Math.min(before, cash), beyond: paid - cash }
   })
-  const early = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
+  const uncounted = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
   return {
     cash,
@@ -62,9 +62,9 @@ export function splitOf({
     before: totOf(parts, 'before'),
     beyond: totOf(parts, 'beyond'),
     elsewhere: {
-      amount: totOf(early, 'amount'),
-      docs: new Set(early.map(({ invoice_id }) => invoice_id)).size,
-      why: [...new Set(early.map(payment => whyElsewhere(payment, voided.has(payment.invoice_id!))))],
+      amount: totOf(uncounted, 'amount'),
+      docs: new Set(uncounted.map(({ invoice_id }) => invoice_id)).size,
+      why: [...new Set(uncounted.map(payment => whyElsewhere(payment, voided.has(payment.invoice_id!))))],
     },
   }
 }

@@ -11,6 +11,7 @@ import { carriedTotal } from './carried.ts'
 export const totalNow = (): number =>
   toCents(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), totOf(page.MISC, 'amount'), carriedTotal()]))
 
+/** Shows the totals of what is typed now. */
 export function retotal(): void {
   $('miscTotal').textContent = money(totOf(page.MISC, 'amount'))
   $('f_expTotal').textContent = money(totalNow())
@@ -18,7 +19,7 @@ export function retotal(): void {
 }
 
 /** Whether a box for a figure holds text that is no number. The keypad on the screen turns number boxes into text boxes, which take anything. */
-export const hasNoFigure = (): boolean =>
+export const hasInvalidFigure = (): boolean =>
   [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(
     ({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null),
   )

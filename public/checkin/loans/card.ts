@@ -11,9 +11,9 @@ import { pWord } from '../words.ts'
 const daysOf = ({ start, end, weeks, startKnown }: CheckinPeriod): number =>
   startKnown ? (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1 : weeks * 7
 
-export function writtenWhen(period: CheckinPeriod, seven: string, week: string): Markup {
+export function agreementsIntro(period: CheckinPeriod, sevenWord: string, week: string): Markup {
   const days = daysOf(period)
-  return html`<p class="sub">New agreements written in the ${days === 7 ? seven : days} days to ${usDate(week)}. The cost is what the machine was
+  return html`<p class="sub">New agreements written in the ${days === 7 ? sevenWord : days} days to ${usDate(week)}. The cost is what the machine was
     worth on the day it went out — a snapshot, never today's price.</p>`
 }
 
@@ -46,7 +46,7 @@ const equipCard = (
   { agree, machines, unread }: PeriodReading,
   week: string,
 ) => html`<h2>Equipment agreements raised</h2>
-  ${writtenWhen(page.PER!, '7', week)}
+  ${agreementsIntro(page.PER!, '7', week)}
   ${
     agree.length
       ? tableHtml(agree, machines)

@@ -19,13 +19,13 @@ const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>
   )}</tbody>
 </table></div>`
 
-const unpriced = html` <span class="gold" title="No price on this account when it was lost">unpriced</span>`
+const unpricedMark = html` <span class="gold" title="No price on this account when it was lost">unpriced</span>`
 
 const partsHtml = (parts: LostPart[]) => html`<div class="scroll"><table>
   <thead><tr><th>Lost — not on the van</th><th class="n">Units</th><th class="n">Would have billed</th></tr></thead>
   <tbody>${parts.map(
     ({ part_no, units, value, isUnpriced }) => html`<tr>
-    <td>${part_no}</td><td class="n">${twoDecimals(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`,
+    <td>${part_no}</td><td class="n">${twoDecimals(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpricedMark}</td></tr>`,
   )}</tbody>
   <tfoot><tr><td>Total</td><td></td><td class="n">${money(totOf(parts, 'value'))}</td></tr></tfoot>
 </table></div>`

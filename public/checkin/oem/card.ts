@@ -8,16 +8,16 @@ import { page } from '../state.ts'
 import { nameOnSheet, pWord } from '../words.ts'
 import { oemRows, type OemRow, type Slips } from './rows.ts'
 
-export const pricedHow = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
+export const valueHint = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
   It is not part of the sales total above.`
 
-const blindHtml = (blind: string[]) =>
+const unpricedHtml = (blind: string[]) =>
   blind.length > 0 && html` <span class="gold nowrap" title="${blind.join(', ')}">${blind.length} unpriced</span>`
 
 const rowHtml = (row: OemRow) => html`<tr>
   <td>${dateCell(row)}</td>
   <td>${row.acct}</td>
-  <td class="below">${docLink(row, page.TERR!.id)}${blindHtml(row.blind)}</td>
+  <td class="below">${docLink(row, page.TERR!.id)}${unpricedHtml(row.blind)}</td>
   <td class="n">${row.qty ? qtyTxt(row.qty) : '—'}</td>
   <td class="n">${row.val ? money(row.val) : '—'}</td>
   <td class="n below" data-label="Spiff collected">${!!row.inc && money(row.inc)}</td>
@@ -34,7 +34,7 @@ function slipsHtml({ rows, qty, val, inc, blind, isHidden }: Slips): Markup {
         <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${isHidden ? '—' : money(val)}</td><td class="n below" data-label="Spiff collected">${money(inc)}</td>
       </tr></tfoot>
     </table></div>
-    <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${pricedHow}</p>
+    <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${valueHint}</p>
     ${
       isHidden &&
       html`<p class="gold">Their value is not known here: your territory does not carry the price list of every account. The office sees it.</p>`

@@ -9,6 +9,7 @@ import type { PeriodReading } from '../period/reading.ts'
 /** `val`: what the goods are worth. `inc`: the incentive on the slip's lines. */
 export interface OemRow extends Placed {
   id: string
+  /** The document's number. */
   no: string
   account_id: string
   /** The day of the call, if that lies in the period. */
@@ -27,14 +28,16 @@ export interface Slips {
   val: number
   inc: number
   qty: number
+  /** The parts without a price, on all slips. */
   blind: string[]
+  /** Whether this login may not see what some of the stores pay. */
   isHidden: boolean
 }
 
-type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'oemHidden' | 'unread'>
+type OemSource = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'oemHidden' | 'unread'>
 
 export function oemRows(
-  { done, lines, visits, unread, ...prices }: Delivered,
+  { done, lines, visits, unread, ...prices }: OemSource,
   accts: ReadonlyMap<string, string>,
 ): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)

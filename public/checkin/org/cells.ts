@@ -8,7 +8,7 @@ export const terrLink = ({ terr }: OrgEntry): Markup =>
     : html`<span class="gold">${terr.name}</span>`
 
 /** The label for the totals of a table. Somebody may see only some territories. */
-export const allName = (): string =>
+export const totalsLabel = (): string =>
   page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'
 
 /** The state of a territory's sheet for the week, or a dash if it isn't known. Other people's sheets can be read only once they are turned in. */

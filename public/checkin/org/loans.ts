@@ -2,10 +2,10 @@
 import { scopeWords } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf } from '../figures.ts'
-import { writtenWhen } from '../loans/card.ts'
+import { agreementsIntro } from '../loans/card.ts'
 import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { allName, terrLink } from './cells.ts'
+import { terrLink, totalsLabel } from './cells.ts'
 
 const loansOf = (entry: OrgEntry) => ({
   entry,
@@ -30,7 +30,7 @@ function tableHtml(raised: ReturnType<typeof loansOf>[]): Markup {
     </tr></thead>
     <tbody>${raised.map(rowHtml)}</tbody>
     <tfoot><tr>
-      <td>${allName()}</td>
+      <td>${totalsLabel()}</td>
       <td class="n">${totOf(raised, 'agreements')}</td>
       <td class="n">${totOf(raised, 'machines')}</td>
       <td class="n">${money(totOf(raised, 'value'))}</td>
@@ -42,7 +42,7 @@ function tableHtml(raised: ReturnType<typeof loansOf>[]): Markup {
 function orgEquipCard(entries: OrgEntry[]): Markup {
   const raised = entries.map(loansOf).filter(({ agreements }) => agreements)
   return html`<h2>Equipment agreements raised — ${scopeWords(page)}</h2>
-    ${writtenWhen(page.PER!, 'seven', page.WEEK)}
+    ${agreementsIntro(page.PER!, 'seven', page.WEEK)}
     ${raised.length ? tableHtml(raised) : html`<p class="muted">${noneWords(page.UNREAD, ['agree'], 'None raised in this period.')}</p>`}`
 }
 

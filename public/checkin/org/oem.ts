@@ -3,12 +3,12 @@ import { scopeWords } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { totalCells } from '../cells.ts'
 import { money, qtyTxt, totOf } from '../figures.ts'
-import { oemHeadings, pricedHow } from '../oem/card.ts'
+import { oemHeadings, valueHint } from '../oem/card.ts'
 import { oemRows } from '../oem/rows.ts'
 import { compare } from '../period/order.ts'
 import { noneWords } from '../period/reading.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { allName, terrLink } from './cells.ts'
+import { terrLink, totalsLabel } from './cells.ts'
 
 function slipsOf(entry: OrgEntry) {
   const { rows, qty, val, inc, blind, isHidden } = oemRows(entry.d, page.ACCTS)
@@ -17,12 +17,12 @@ function slipsOf(entry: OrgEntry) {
   return { entry, names, accounts: names.length, slips: rows.length, ...known }
 }
 
-const count = (n: number) => html`<td class="n${!n && ' muted'}">${n}</td>`
+const countCell = (n: number) => html`<td class="n${!n && ' muted'}">${n}</td>`
 
 const rowHtml = ({ entry, names, accounts, slips, qty, val, inc }: ReturnType<typeof slipsOf>) => html`<tr>
   <td>${terrLink(entry)}</td>
-  ${count(accounts)}
-  ${count(slips)}
+  ${countCell(accounts)}
+  ${countCell(slips)}
   <td class="n">${qty ? qtyTxt(qty) : '—'}</td>
   <td class="n">${val ? money(val) : '—'}</td>
   <td class="n">${!!inc && money(inc)}</td>
@@ -36,7 +36,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
       <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>
       <tbody>${shown.map(rowHtml)}</tbody>
       <tfoot><tr>
-        <td>${allName()}</td>
+        <td>${totalsLabel()}</td>
         <td class="n">${totOf(shown, 'accounts')}</td>
         <td class="n">${totOf(shown, 'slips')}</td>
         <td class="n">${qtyTxt(totOf(shown, 'qty'))}</td>
@@ -44,7 +44,7 @@ function tableHtml(entries: OrgEntry[]): Markup {
         <td></td>
       </tr></tfoot>
     </table></div>
-    <p class="muted">${pricedHow}${
+    <p class="muted">${valueHint}${
       blind > 0 &&
       html` <span class="gold">${counted(blind, 'line')} could not be priced and
       ${blind === 1 ? 'is' : 'are'} not in it.</span>`
@@ -56,12 +56,14 @@ function tableHtml(entries: OrgEntry[]): Markup {
 
 function orgOemCard(entries: OrgEntry[]): Markup {
   const shown = entries.filter(({ doesOem }) => doesOem)
-  const hidden = page.UNREAD.includes('oemEver') ? 0 : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
+  const unlisted = page.UNREAD.includes('oemEver')
+    ? 0
+    : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
   return html`<h2>OEM check-in — ${scopeWords(page)}</h2>
     <p class="sub">Accounts we wrote delivery invoices for.${
       shown.length > 0 &&
-      hidden > 0 &&
-      ` ${counted(hidden, 'territory writes', 'territories write')} no OEM at all and ${hidden === 1 ? 'is' : 'are'} not listed.`
+      unlisted > 0 &&
+      ` ${counted(unlisted, 'territory writes', 'territories write')} no OEM at all and ${unlisted === 1 ? 'is' : 'are'} not listed.`
     }</p>
     ${
       shown.length

@@ -6,7 +6,7 @@ import { grouped } from '../../theme/index.ts'
 import { hasChangedSince, weeksAround } from '../period/turned-in.ts'
 import { readEverybody, type Everybody } from '../period/read.ts'
 import type { Unread } from '../period/reading.ts'
-import { joined, sliceFor } from '../period/slices.ts'
+import { joinSlices, sliceFor } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
 import { page, type OrgEntry } from '../state.ts'
 
@@ -21,12 +21,12 @@ type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
  * The throw-away accounts with their kinds. A store on a turned-in sheet keeps the kind that it had when the sheet was turned in, so that the sheet's
  * sales stay the same.
  */
-function internalBy(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
-  const then = [...kept.values()].flatMap(({ accounts }) => accounts)
-  const onSheets = new Set(then.map(({ id }) => id))
+function internalKinds(now: [account: string, kind: string][], { kept }: Everybody): Map<string, string> {
+  const onKeptSheets = [...kept.values()].flatMap(({ accounts }) => accounts)
+  const onSheets = new Set(onKeptSheets.map(({ id }) => id))
   return new Map([
     ...now.filter(([id]) => !onSheets.has(id)),
-    ...then.flatMap(({ id, internal_kind }): typeof now => (internal_kind ? [[id, internal_kind]] : [])),
+    ...onKeptSheets.flatMap(({ id, internal_kind }): typeof now => (internal_kind ? [[id, internal_kind]] : [])),
   ])
 }
 
@@ -87,7 +87,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   if (!unread.includes('accounts')) lastAccounts = accounts
   const names: Names = {
     ACCTS: new Map(lastAccounts?.map(({ id, name }) => [id, name])),
-    INTERNAL: internalBy(
+    INTERNAL: internalKinds(
       internal.error
         ? [...page.INTERNAL]
         : internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!]),
@@ -103,7 +103,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const entries = lastAccounts && entriesOf(everybody, lastAccounts, ofWeek, slips.data, names)
   return {
     PER,
-    ORGALL: joined(
+    ORGALL: joinSlices(
       everybody,
       (entries ?? []).map(({ d }) => d),
     ),

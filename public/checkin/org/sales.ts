@@ -7,13 +7,13 @@ import { money, sum, totOf } from '../figures.ts'
 import { cashOf } from '../period/sums.ts'
 import { salesRowsHtml } from '../sales/table.ts'
 import { page, whenChanged, type OrgEntry } from '../state.ts'
-import { allName, sheetCell, terrLink } from './cells.ts'
+import { sheetCell, terrLink, totalsLabel } from './cells.ts'
 
 const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
 const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
 
-const title = "Show this territory's calls"
-const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${title}" aria-label="${title}">›</button>`
+const openerTitle = "Show this territory's calls"
+const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
 const noOpener = html`<i class="noprint"></i>`
 
 function rowHtml(entry: OrgEntry): Markup {
@@ -39,7 +39,7 @@ const emptyHtml = (entry: OrgEntry) => html`<tr class="muted"><td>${noOpener} ${
 function footHtml(entries: OrgEntry[]): Markup {
   const all = entries.map(({ R }) => R)
   return html`<tfoot><tr>
-    <td>${allName()}</td>
+    <td>${totalsLabel()}</td>
     <td class="n">${sum(entries.map(accountsOf))}</td>
     <td class="n">${sum(entries.map(docsOf))}</td>
     ${soldTotals(all.flatMap(({ rows }) => rows))}

@@ -5,6 +5,7 @@ import { rnToday } from '../../session/index.ts'
 /** Compares days or times, as text. */
 export const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
+/** What a row is sorted by: its day, the time, and the store's name. */
 export interface Placed {
   date: string | null
   at: string | null

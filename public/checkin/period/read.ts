@@ -12,7 +12,7 @@ import {
   type Prices,
 } from '../../session/index.ts'
 import type { Doc, LostLine, Payment, PeriodReading, Unread } from './reading.ts'
-import type { Left } from './slices.ts'
+import type { LeftStore } from './slices.ts'
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
@@ -22,11 +22,13 @@ const sinceOf = ({ end, weeks, start, startKnown }: CheckinPeriod): string =>
 
 type Paid = Row<'rn_payments'> & Pick<Row<'rn_sheet_payments'>, 'document_no' | 'is_gone'>
 
+/** A period as the database answers it. */
 interface Found extends Omit<PeriodReading, 'pays' | 'lost' | 'done' | 'unread' | keyof Prices> {
   pays: Paid[]
   lost: (LostLine & { week_ending: string })[]
   accounts: (Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'> & { internal_kind: string | null })[]
-  left: Left[]
+  left: LeftStore[]
+  /** Which price list each store has. */
   lists: { account_id: string; price_list_id: string | null }[]
 }
 
@@ -91,10 +93,10 @@ export interface Everybody extends PeriodReading, Pick<Found, 'accounts' | 'left
 /** The part of a turned-in sheet that belongs to this period: the sheet may cover other weeks, too. */
 function partOf(period: CheckinPeriod, sheet: StoredSheet): SheetReading {
   const [from] = filedWithin(period)
-  const told = sheetReading(period, sheet)
-  const agree = told.agree.filter(({ sheet_date }) => sheet_date >= sinceOf(period) && sheet_date <= period.end)
+  const reading = sheetReading(period, sheet)
+  const agree = reading.agree.filter(({ sheet_date }) => sheet_date >= sinceOf(period) && sheet_date <= period.end)
   const before = sheet.pays.filter(({ week_ending }) => week_ending! < from)
-  return { ...told, agree, earlier: [...told.earlier, ...before] }
+  return { ...reading, agree, earlier: [...reading.earlier, ...before] }
 }
 
 /** Reads the period of all territories, without the lost sales. */
@@ -127,18 +129,18 @@ export async function readSheet(
   p_week = period.end,
 ): Promise<SheetReading> {
   const answer = await client.rpc('rn_checkin_sheet', { p_territory, ...requestFor(period), p_week }, { get: true })
-  const told = sheetReading(period, {
+  const reading = sheetReading(period, {
     ...emptyReading,
     prices: [],
     hidden: [],
     ...(answer.data as unknown as StoredSheet | null),
   })
-  return { ...told, unread: isLive(answer) ? [] : [...allParts] }
+  return { ...reading, unread: isLive(answer) ? [] : [...allParts] }
 }
 
 /** Adds the document's number to payments for documents of another period, or notes that the document was deleted. */
-function withNumbers(paid: Paid[], ofPeriod: Doc[]): Payment[] {
-  const here = new Set(idsOf(ofPeriod))
+function withNumbers(paid: Paid[], docsOfPeriod: Doc[]): Payment[] {
+  const here = new Set(idsOf(docsOfPeriod))
   return paid.map(({ document_no, is_gone, ...payment }): Payment => {
     if (is_gone) return { ...payment, docGone: true }
     return !payment.invoice_id || here.has(payment.invoice_id) ? payment : { ...payment, docNo: document_no }

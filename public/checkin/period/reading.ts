@@ -62,10 +62,12 @@ export interface PeriodReading extends Prices {
   done: Doc[]
   /** The lines of the completed documents. */
   lines: DocLine[]
+  /** What stores' people were paid for sales. */
   spiff: SheetPayout[]
   pays: Payment[]
   /** Payments of earlier weeks for the completed documents. */
   earlier: Payment[]
+  /** The agreements on machines that went out on loan, and these machines. */
   agree: Agreement[]
   machines: Machine[]
   visits: Call[]
@@ -76,7 +78,7 @@ export interface PeriodReading extends Prices {
 }
 
 /** The words for everything that may fail to be read. */
-const names = {
+const unreadNames = {
   accounts: 'the accounts',
   internal: 'the throw-away accounts',
   allInv: 'the documents',
@@ -93,29 +95,29 @@ const names = {
   sheet: 'this week’s sheet',
   items: 'this week’s receipts',
 }
-export type Unread = keyof typeof names
+export type Unread = keyof typeof unreadNames
 
 /** If one of these could not be read, the sheet can't be saved: the save would overwrite what the page has not seen. */
-const ofTheSheet: Unread[] = ['sheet', 'items']
+const neededToSave: Unread[] = ['sheet', 'items']
 
-const couldNot = (unread: Unread[]): string => `Could not read ${withAnd(unread.map(what => names[what]))}`
+const couldNotRead = (unread: Unread[]): string => `Could not read ${withAnd(unread.map(what => unreadNames[what]))}`
 
 /** What a card without rows says: that there are none or, if something in `from` could not be read, what that is. */
 export function noneWords(unread: Unread[], from: Unread[], none: string): string {
   const missing = from.filter(what => unread.includes(what))
-  return missing.length ? `${couldNot(missing)}.` : none
+  return missing.length ? `${couldNotRead(missing)}.` : none
 }
 
 /** The message at the top of the page about what could not be read. Blank if all was. */
 export function unreadWords(unread: Unread[]): string {
-  const could = (some: Unread[], so: string) => some.length > 0 && `${couldNot(some)}, so ${so}.`
+  const sentence = (some: Unread[], so: string) => some.length > 0 && `${couldNotRead(some)}, so ${so}.`
   return [
-    could(
-      unread.filter(what => !ofTheSheet.includes(what)),
+    sentence(
+      unread.filter(what => !neededToSave.includes(what)),
       'these figures are short',
     ),
-    could(
-      unread.filter(what => ofTheSheet.includes(what)),
+    sentence(
+      unread.filter(what => neededToSave.includes(what)),
       'the sheet can’t be saved yet',
     ),
   ]
@@ -123,4 +125,4 @@ export function unreadWords(unread: Unread[]): string {
     .join(' ')
 }
 
-export const sheetWasRead = (unread: Unread[]): boolean => !unread.some(what => ofTheSheet.includes(what))
+export const sheetWasRead = (unread: Unread[]): boolean => !unread.some(what => neededToSave.includes(what))

@@ -13,31 +13,33 @@ const linesOf = (lines: DocLine[], papers: Doc[]): DocLine[] => {
 }
 
 export function sliceWeek(d: Sold, week: string): Sold {
-  const isThen = ({ week_ending }: { week_ending: string | null }) => week_ending === week
-  const done = d.done.filter(isThen)
+  const isOfWeek = ({ week_ending }: { week_ending: string | null }) => week_ending === week
+  const done = d.done.filter(isOfWeek)
   return {
     done,
     lines: linesOf(d.lines, done),
-    allInv: d.allInv.filter(isThen),
-    visits: d.visits.filter(isThen),
-    pays: d.pays.filter(isThen),
+    allInv: d.allInv.filter(isOfWeek),
+    visits: d.visits.filter(isOfWeek),
+    pays: d.pays.filter(isOfWeek),
     earlier: d.earlier,
-    spiff: d.spiff.filter(isThen),
+    spiff: d.spiff.filter(isOfWeek),
     terms: d.terms,
     unread: d.unread,
   }
 }
 
-const parts = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
+const slicedFields = ['allInv', 'done', 'lines', 'spiff', 'pays', 'earlier', 'visits', 'agree', 'machines'] as const
 
 /** Joins slices of a period's reading. A row that is in several of them is there once. */
-export const joined = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
+export const joinSlices = <Some extends Slice>(d: Some, slices: Slice[]): Some => ({
   ...d,
-  ...Object.fromEntries(parts.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]])),
+  ...Object.fromEntries(
+    slicedFields.map(part => [part, [...new Set(slices.flatMap(slice => slice[part] as unknown[]))]]),
+  ),
 })
 
 /** A store that has left a territory. `until`: the last week that the territory had turned in when the store left. */
-export interface Left {
+export interface LeftStore {
   account_id: string
   territory_id: string
   until: string
@@ -51,7 +53,7 @@ export function sliceFor<Some extends Slice>(
   d: Some,
   accounts: ReadonlySet<string>,
   territory: string | null = null,
-  left: Left[] = [],
+  left: LeftStore[] = [],
 ): Some {
   function isTheirs(row: { account_id: string; filed?: string } | Agreement): boolean {
     const isTurnedIn = (until: string) => ('sheet_date' in row ? row.sheet_date <= until : isFiledBy(row.filed!, until))

@@ -30,6 +30,7 @@ export interface PaymentLine extends Payment {
   who: string
   /** The number of the document that was paid; null for money on account. */
   doc: string | null
+  /** Whether the money was taken on account, for no document. */
   roa: boolean
   /** Whether the document that was paid was deleted later. */
   gone: boolean

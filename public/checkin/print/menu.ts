@@ -4,7 +4,7 @@ import { $, afterPrint, counted, device, draw, html } from '../../theme/index.ts
 import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 
-const all = 'packPrint'
+const allDocumentsId = 'packPrint'
 
 /** Fills the menu with what can be printed now. */
 function drawMenu(): void {
@@ -15,7 +15,7 @@ function drawMenu(): void {
     $('printMenu'),
     html`${entry('', 'The whole check-in')}
     ${alone.map(mark => entry(mark.closest('.card')!.id, mark.dataset.print1!))}
-    ${!!document.getElementById(all) && entry(all, `All invoices (${page.PACK.length})`)}`,
+    ${!!document.getElementById(allDocumentsId) && entry(allDocumentsId, `All invoices (${page.PACK.length})`)}`,
   )
 }
 
@@ -45,11 +45,11 @@ export function wirePrint(): void {
     if (what === undefined) return
     // All documents are printed by the page behind their link, in a new tab. The link is clicked here within the person's own press, so no pop-up
     // blocker stops the tab.
-    if (what === all) $(all).click()
+    if (what === allDocumentsId) $(allDocumentsId).click()
     else if (what) printOne($(what))
     else window.print()
   })
   $('sheet').addEventListener('click', ({ target }) => {
-    if ((target as Element).closest(`#${all}`)) leaveListForTab()
+    if ((target as Element).closest(`#${allDocumentsId}`)) leaveListForTab()
   })
 }

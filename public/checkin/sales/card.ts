@@ -11,7 +11,7 @@ import { salesRows, type Sales } from './rows.ts'
 import { salesRowsHtml } from './table.ts'
 
 /** If one of these could not be read in full, a call may seem to have sold nothing. */
-const sources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
+const rowSources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
 
 /** The ids of all documents to print: those of the sales in their order, then the OEM slips in theirs. */
 const packOf = (data: PeriodReading, { rows }: Sales): string[] =>
@@ -57,8 +57,8 @@ function salesCard(data: PeriodReading, week: string): Markup {
   const sales = salesRows(data, page.ACCTS, page.INTERNAL)
   const { rows, notCounted, internal } = sales
   const span = pWord(page.PER!)
-  const isWhole = !sources.some(what => data.unread.includes(what))
-  const isOne = notCounted === 1
+  const isWhole = !rowSources.some(what => data.unread.includes(what))
+  const isSingle = notCounted === 1
   // A turned-in sheet speaks of the past: what it has left out may be signed by now.
   const [is, are] = data.isKept ? ['was', 'were'] : ['is', 'are']
   page.PACK = packOf(data, sales)
@@ -66,14 +66,14 @@ function salesCard(data: PeriodReading, week: string): Markup {
     <p class="sub">Only completed invoices — signed and submitted.${
       notCounted > 0 &&
       html` <span class="gold">${counted(notCounted, 'other document')} on
-      this ${span} ${isOne ? is : are} not signed and submitted, so ${isOne ? 'it is' : 'they are'} not counted here.</span>`
+      this ${span} ${isSingle ? is : are} not signed and submitted, so ${isSingle ? 'it is' : 'they are'} not counted here.</span>`
     }${thrownAwayHtml(internal)}</p>
     ${
       page.PACK.length > 0 &&
       html`<a id="packPrint" href="print-pack.html" target="_blank" hidden
       title="Every document in this list, one per page, as a single print job">Print all invoices</a>`
     }
-    ${rows.length ? listHtml(sales, span, isWhole) : html`<p class="muted">${noneWords(data.unread, sources, noneOf(sales, week))}</p>`}
+    ${rows.length ? listHtml(sales, span, isWhole) : html`<p class="muted">${noneWords(data.unread, rowSources, noneOf(sales, week))}</p>`}
     ${isWhole && unplacedHtml(sales, span)}`
 }
 

@@ -20,6 +20,7 @@ export interface SalesRow extends Placed {
   net: number
   inc: number
   amt: number
+  /** How the documents were paid or, if they were not, the store's terms. */
   pay: string
 }
 
@@ -83,10 +84,10 @@ function allRows(
   accts: ReadonlyMap<string, string>,
 ): SalesRow[] {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
-  const paidWith = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
+  const lastPayments = new Map([...earlier, ...pays].map(payment => [payment.invoice_id, payment]))
   const termsOf = new Map(terms.map(own => [own.account_id, own]))
   // Without all payments nobody knows what was left to pay.
-  const owedBy = (account: string) => (unread.includes('pays') ? '' : owedWords(termsOf.get(account)))
+  const owedWordsFor = (account: string) => (unread.includes('pays') ? '' : owedWords(termsOf.get(account)))
   const sold = grouped(
     done.filter(({ kind }) => kind !== 'oem'),
     ({ visit_id, id }) => visit_id ?? `doc:${id}`,
@@ -106,14 +107,16 @@ function allRows(
       net: totOf(billed, 'net_amount'),
       inc: totOf(billed, 'incentive_amount'),
       amt: totOf(billed, 'amount'),
-      pay: docs.length ? (payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? owedBy(account_id)) : '',
+      pay: docs.length
+        ? (payWords(docs.flatMap(({ id }) => lastPayments.get(id) ?? []).at(-1)) ?? owedWordsFor(account_id))
+        : '',
     }
   }
 
-  const called = new Set(visits.map(({ id }) => id))
+  const callIds = new Set(visits.map(({ id }) => id))
   return [
     ...visits.map(call => rowOf(sold.get(call.id) ?? [], call)),
-    ...[...sold].filter(([call]) => !called.has(call)).map(([, docs]) => rowOf(docs)),
+    ...[...sold].filter(([call]) => !callIds.has(call)).map(([, docs]) => rowOf(docs)),
   ]
 }
 

@@ -68,7 +68,7 @@ interface Seen {
 }
 
 async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
-  const { WEEK: week, PER: seen } = page
+  const { WEEK: week, PER: shownPeriod } = page
   say('Closing…', 'busy')
   if (!(await saveSheet())) return say('Could not save the sheet, so nothing was closed.')
   await rnLoadPeriods(client, page.ME?.distributor_id)
@@ -77,7 +77,7 @@ async function turnIn({ p_total, p_cash }: Seen): Promise<void> {
   }
   if (page.SHEET.submitted_at) return say('Somebody else has turned this week in. What you typed is saved on it.')
   const { start, end } = periodOf(week, page.TERR!.id)
-  if (start !== seen!.start || end !== seen!.end) {
+  if (start !== shownPeriod!.start || end !== shownPeriod!.end) {
     await load(week)
     return say(
       'Somebody has turned in or reopened another week, so this sheet covers other days now. Check it, then turn it in again.',
@@ -118,11 +118,11 @@ function reopenedWords(): string {
 }
 
 async function reopen(): Promise<void> {
-  const { id, submitted_at: seen } = page.SHEET ?? {}
+  const { id, submitted_at: turnedInAt } = page.SHEET ?? {}
   // The sheet may have been read again during the question, and be open by now, or unknown.
-  if (!id || !seen) return
+  if (!id || !turnedInAt) return
   say('Reopening…', 'busy')
-  const { error } = await runSave(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: seen }))
+  const { error } = await runSave(() => client.rpc('rn_sheet_reopen', { p_sheet: id, p_seen: turnedInAt }))
   await readAgain()
   // If the sheet could not be read again, it doesn't show whether it was reopened.
   if (error && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', error.message)
@@ -132,7 +132,7 @@ async function reopen(): Promise<void> {
   }
   tell(
     'saveMsg',
-    page.SHEET.submitted_at === seen
+    page.SHEET.submitted_at === turnedInAt
       ? (error?.message ?? NOT_ALLOWED)
       : 'Somebody has turned this week in again. Check it before you reopen it.',
   )

@@ -2,7 +2,7 @@
 import { $ } from '../../theme/index.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page, whenChanged } from '../state.ts'
-import { isFree, runAct } from '../writing.ts'
+import { maySaveNow, runAct } from '../writing.ts'
 import { wireClose } from './close.ts'
 import { wireLeave } from './leave.ts'
 import { wireRoa } from './roa.ts'
@@ -13,13 +13,13 @@ import { saveSheet } from './sheet.ts'
  */
 function enableButtons(): void {
   const { DATA, UNREAD, ORG } = page
-  const maySave = isFree() && !!DATA && sheetWasRead(UNREAD)
-  const off = { save: !maySave, turnIn: !maySave || !!UNREAD.length, reopen: !maySave, roaAdd: !isFree() }
+  const maySave = maySaveNow() && !!DATA && sheetWasRead(UNREAD)
+  const off = { save: !maySave, turnIn: !maySave || !!UNREAD.length, reopen: !maySave, roaAdd: !maySaveNow() }
   for (const [id, isOff] of Object.entries(off)) {
     const button = document.getElementById(id) as HTMLButtonElement | null
     if (button) button.disabled = isOff
   }
-  for (const button of $('roaRows').querySelectorAll('button')) button.disabled = !isFree()
+  for (const button of $('roaRows').querySelectorAll('button')) button.disabled = !maySaveNow()
   $('save').hidden = ORG
 }
 

@@ -10,7 +10,7 @@ import { runAct, runSave } from '../writing.ts'
 /** A payment that got no answer yet, as it was typed. */
 let unanswered: { id: string; words: string } | null = null
 
-async function add(): Promise<void> {
+async function addRoa(): Promise<void> {
   const [account_id, method, reference] = [typedIn('roaAcct'), typedIn('roaMethod'), typedIn('roaRef')]
   const amount = toCents(numberIn(typedIn('roaAmount')) ?? 0)
   if (!account_id) return tell('roaMsg', 'Pick an account.')
@@ -18,7 +18,7 @@ async function add(): Promise<void> {
   tell('roaMsg', 'Adding…', 'busy')
   const words = JSON.stringify([account_id, method, amount, reference])
   const id = rnUnansweredPayment(account_id) ?? (unanswered?.words === words ? unanswered.id : crypto.randomUUID())
-  const isAgain = unanswered?.id === id && unanswered.words === words
+  const isSameAgain = unanswered?.id === id && unanswered.words === words
   unanswered = { id, words }
   const { data, error, status, isEarlier } = await runSave(() =>
     rnRecordPayment(client, {
@@ -44,12 +44,12 @@ async function add(): Promise<void> {
     )
   unanswered = null
   const name = page.ACCTS.get(account_id) ?? 'the account'
-  const isOther = isEarlier && !isAgain
+  const isEarlierPayment = isEarlier && !isSameAgain
   // The boxes are emptied only if they still hold this payment. The next one may be typed already.
-  if (!isOther && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
-  if (!isOther && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
+  if (!isEarlierPayment && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
+  if (!isEarlierPayment && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
   await load(page.WEEK)
-  if (isOther)
+  if (isEarlierPayment)
     tell(
       'roaMsg',
       `An earlier payment went through after all: ${money(data.amount)} for ${name} is recorded. Press Add only for what came on top of it.`,
@@ -63,7 +63,7 @@ async function add(): Promise<void> {
     )
 }
 
-async function remove(id: string): Promise<void> {
+async function removePayment(id: string): Promise<void> {
   const payments = () => client.from('rn_payments')
   // oxlint-disable-next-line fieldhand/one-way -- deletes a payment after a question
   const { data, error } = await runSave(() => payments().delete().eq('id', id).select('id'))
@@ -85,12 +85,12 @@ async function askRemove({ remove: id, gone }: DOMStringMap): Promise<void> {
       ? 'Remove this ROA?\n\nIt is a record of money received — remove it only if it was entered by mistake.'
       : 'Remove this payment?\n\nIt was taken at signing on a document that has since been deleted, so it settles nothing. ' +
         'Remove it if the money was not really received.'
-  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await runAgreedAct(() => remove(id!))
+  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await runAgreedAct(() => removePayment(id!))
 }
 
 export function wireRoa(): void {
   draw($('roaMethod'), payOptions())
-  $('roaAdd').addEventListener('click', () => void runAct(add))
+  $('roaAdd').addEventListener('click', () => void runAct(addRoa))
   $('roaRows').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-remove]')
     if (button) void askRemove(button.dataset)

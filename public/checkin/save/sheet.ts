@@ -2,19 +2,19 @@
 import { saveRows, sayValueNow, tellsOutcome } from '../../data/index.ts'
 import { client, labelOf, refusal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
-import { typedBoxes, type Typed } from '../cover/boxes.ts'
-import { noteSaved, receiptRows } from '../cover/misc.ts'
+import { typedBoxes, type TypedCover } from '../cover/boxes.ts'
+import { noteSavedReceipts, receiptRows } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
-import { hasNoFigure } from '../cover/totals.ts'
+import { hasInvalidFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { runSave } from '../writing.ts'
 
-const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
+const ownerColumns = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
 /** Saves the van's number, which is a setting of the territory and not of the week's sheet. Answers null, or why it was not saved. */
 async function saveVan(van_no: string | null): Promise<string | null> {
-  const { distributor_id, territory_id } = owner()
+  const { distributor_id, territory_id } = ownerColumns()
   const row = { key: { territory_id }, now: { van_no }, known: { van_no: page.TSET.van_no }, rest: { distributor_id } }
   const why = refusal(
     await saveRows(client, 'rn_territory_settings', [row], (_, stands) => sayValueNow('it', stands)),
@@ -25,8 +25,8 @@ async function saveVan(van_no: string | null): Promise<string | null> {
 }
 
 /** Saves the cover. If somebody else has just saved this week for the first time, what was typed here is added to their sheet. */
-async function saveCover({ all, touched, known, noteSaved, noteUnanswered }: Typed): Promise<string | null> {
-  const { distributor_id, territory_id } = owner()
+async function saveCover({ all, touched, known, noteSaved, noteUnanswered }: TypedCover): Promise<string | null> {
+  const { distributor_id, territory_id } = ownerColumns()
   const row = {
     key: { territory_id, week_ending: page.WEEK },
     now: touched,
@@ -48,12 +48,12 @@ const receiptWords: Record<string, string> = { amount: 'a receipt’s amount', d
 
 /** Saves the receipts that were changed here. Another device may have changed or removed the others, so they are not written. */
 async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
-  const { distributor_id } = owner()
+  const { distributor_id } = ownerColumns()
   const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))
-  let last = -1
+  let lastSort = -1
   const rows = receiptRows(lines).map(row => {
-    last = sorts.get(row.key.id) ?? last + 1
-    return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: last } }
+    lastSort = sorts.get(row.key.id) ?? lastSort + 1
+    return { ...row, rest: { distributor_id, checkin_id, kind: 'misc', sort: lastSort } }
   })
   const answer = await saveRows(client, 'rn_week_checkin_items', rows, (field, stands) =>
     sayValueNow(receiptWords[field] ?? 'a receipt', stands),
@@ -63,7 +63,7 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
 
 /** Saves the sheet. Answers whether everything was saved and read again. */
 export async function saveSheet(): Promise<boolean> {
-  if (hasNoFigure()) {
+  if (hasInvalidFigure()) {
     tell('saveMsg', 'One of the figures is not a number — nothing was saved.')
     return false
   }
@@ -84,7 +84,7 @@ export async function saveSheet(): Promise<boolean> {
     tell('saveMsg', why)
     return false
   }
-  noteSaved(kept, blank)
+  noteSavedReceipts(kept, blank)
   const dropped = blank.length && ` ${counted(blank.length, 'empty receipt line')} dropped.`
   tell('saveMsg', `Saved.${dropped || ''}`, 'ok')
   await load(page.WEEK)

@@ -4,7 +4,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { paidCell, soldCells, soldHeadings, soldTotals } from '../cells.ts'
 import { totOf, usDate } from '../figures.ts'
-import { allName } from '../org/cells.ts'
+import { totalsLabel } from '../org/cells.ts'
 import { sliceWeek } from '../period/slices.ts'
 import { salesRows, type Sold } from '../sales/rows.ts'
 import { page, whenChanged } from '../state.ts'
@@ -57,6 +57,6 @@ function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, tot
 export function wireWeeks(): void {
   sheetCard('weeksCard', data => weeksCard(data, page.PER!))
   whenChanged(['org'], () =>
-    draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, allName())}`),
+    draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, totalsLabel())}`),
   )
 }

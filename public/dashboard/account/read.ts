@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { isInPot, potCollected, rnSnapWeekEnd, rnToday } from '../../session/index.ts'
 import { cardsOf } from '../runsheets.ts'
 import { readOldCalls } from '../read.ts'
-import { price } from '../slips.ts'
+import { loadSlipValues } from '../slips.ts'
 
 /** Reads the account itself and its settings. */
 export const readAccount = (id: string) =>
@@ -88,43 +88,45 @@ const inWeek = <Found extends { week_ending: string | null }>(row: Found): Found
 /** Reads all figures of an account. If some could not be read, it answers the error and no figures: half of them would look like all of them. */
 export async function readFigures(id: string, weeks: string[]) {
   const year = rnToday().slice(0, 4)
-  const [answers, old] = await Promise.all([
+  const [answers, oldCalls] = await Promise.all([
     readAll(id, year),
     weeks.length ? readOldCalls(client, weeks, { account_id: id }) : null,
   ])
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
-  const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
-  const partOf = (written: string) => (names.data as Record<string, string>)[written] ?? written
-  const left = new Set(outside.data.map(doc => doc.id))
+  const [docs, paidOutside, visits, lines, paid, machines, next, orders, months, shelf, prices, names] = answers
+  const shelfPart = (written: string) => (names.data as Record<string, string>)[written] ?? written
+  const paidOutsideIds = new Set(paidOutside.data.map(doc => doc.id))
   return {
     year,
     docs: docs.data.map(inWeek),
     visits: visits.data.map(inWeek),
-    lines: lines.data.map(line => ({ ...line, part_no: partOf(line.part_no) })),
+    lines: lines.data.map(line => ({ ...line, part_no: shelfPart(line.part_no) })),
     pot: {
       collected: potCollected(
         docs.data
           .filter(isInPot)
-          .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
+          .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: paidOutsideIds.has(doc.id) })),
       ),
       // An account whose people were never paid has no row.
       paid: { spiff: Number(paid.data?.paid_spiff ?? 0), oem: Number(paid.data?.paid_oem ?? 0) },
     },
     machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
+    /** The day of the next planned call. */
     next: next.data?.planned_on ?? null,
+    /** How many special orders are open. */
     orders: orders.data.length,
     months: months.data,
-    descriptions: new Map(shelf.data.map(line => [partOf(line.part_no), line.rn_products?.description ?? ''])),
+    descriptions: new Map(shelf.data.map(line => [shelfPart(line.part_no), line.rn_products?.description ?? ''])),
     prices: new Map(
       prices.data.map(({ part_no, total_service, revenue_per_container }) => [
-        partOf(part_no),
+        shelfPart(part_no),
         { service: Number(total_service), container: Number(revenue_per_container) },
       ]),
     ),
-    slipError: await price(docs.data),
-    cards: old && !old.error ? cardsOf(old.data, weeks) : [],
-    cardError: old?.error?.message ?? null,
+    slipError: await loadSlipValues(docs.data),
+    cards: oldCalls && !oldCalls.error ? cardsOf(oldCalls.data, weeks) : [],
+    cardError: oldCalls?.error?.message ?? null,
   }
 }
 

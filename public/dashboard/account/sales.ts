@@ -14,18 +14,20 @@ export function salesCard({ docs, visits }: Figures): Markup {
   const { WEEKS, CARDS, OEMV } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
-  const done = docs.filter(rnCompleted)
-  const counting = done.filter(afterCards(CARDS))
-  const sales = [...docSales(counting), ...slipSales(counting, OEMV), ...callSales(visits)]
+  const completed = docs.filter(rnCompleted)
+  const countedDocs = completed.filter(afterCards(CARDS))
+  const sales = [...docSales(countedDocs), ...slipSales(countedDocs, OEMV), ...callSales(visits)]
   const weeks = weeksOf(WEEKS, { sales, cards: CARDS })
   const inColumn = <Found extends { week: string }>(found: Found[]) =>
     columns.map(column => found.filter(({ week }) => column.weeks.includes(week)))
   const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>
     inColumn(weeks).map(own => totOf(own, field))
-  const papers = inColumn(done.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(own => own.length)
-  const rowHtml = (label: string, row: number[], written: (n: number) => string | number = usd) =>
-    html`<tr><td>${label}</td>${row.map(n => html`<td class="n">${n ? written(n) : muted('—')}</td>`)}
-      <td class="n"><b>${written(row.reduce((all, n) => all + n, 0))}</b></td></tr>`
+  const documentCounts = inColumn(completed.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(
+    own => own.length,
+  )
+  const rowHtml = (label: string, row: number[], format: (n: number) => string | number = usd) =>
+    html`<tr><td>${label}</td>${row.map(n => html`<td class="n">${n ? format(n) : muted('—')}</td>`)}
+      <td class="n"><b>${format(row.reduce((all, n) => all + n, 0))}</b></td></tr>`
   const labels = columns.map(({ label }) => label)
   return html`<section id="salesCard" class="card">
     <h2>Sales by ${isMonths ? 'month' : 'week'}</h2>
@@ -39,7 +41,7 @@ export function salesCard({ docs, visits }: Figures): Markup {
         ${rowHtml('Regular V&O net', figures('regNet'))}
         ${rowHtml('OEM invoiced', figures('oem'))}
         ${rowHtml('OEM V&O net', figures('oemNet'))}
-        ${rowHtml('Documents', papers, Number)}
+        ${rowHtml('Documents', documentCounts, Number)}
         ${rowHtml('Calls', figures('calls'), Number)}
       </tbody>
     </table></div>

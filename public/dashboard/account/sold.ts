@@ -34,7 +34,7 @@ const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ??
 
 function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
   const found = { sold: 0, restocked: 0, spans: 0 }
-  let last: number | null = null
+  let lastCount: number | null = null
   let putOnSince = 0
   for (const line of lines.toSorted(inOrder)) {
     if (line.counted === null) {
@@ -42,12 +42,12 @@ function addUpLines(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'span
       continue
     }
     const count = Number(line.counted)
-    if (last !== null) {
-      found.sold += last + putOnSince - count
+    if (lastCount !== null) {
+      found.sold += lastCount + putOnSince - count
       found.restocked += putOnSince
       found.spans++
     }
-    last = count
+    lastCount = count
     putOnSince = putOn(line)
   }
   return found
@@ -63,13 +63,13 @@ interface Price {
 export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, Price>): Part[] {
   return [...grouped(lines, ({ part_no }) => part_no)]
     .map(([key, own]) => {
-      const moved = addUpLines(own)
+      const sums = addUpLines(own)
       const price = prices.get(key)
       return {
         key,
-        ...moved,
+        ...sums,
         price: price?.service ?? 0,
-        revenue: price?.service ? moved.sold * price.container : null,
+        revenue: price?.service ? sums.sold * price.container : null,
       }
     })
     .filter(({ spans }) => spans)

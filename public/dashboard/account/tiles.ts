@@ -13,7 +13,7 @@ import { totals, type Part } from './sold.ts'
 const daysSince = (date: string): number =>
   Math.round((rnMidday(rnToday()).getTime() - rnMidday(date).getTime()) / 86_400_000)
 
-function lastCall({ visits, next }: Figures): Stat {
+function lastCallStat({ visits, next }: Figures): Stat {
   const last = visits
     .map(({ visit_date }) => visit_date)
     .sort()
@@ -27,14 +27,14 @@ function lastCall({ visits, next }: Figures): Stat {
   }
 }
 
-function pot({ pot: { collected, paid } }: Figures): Stat {
-  const [all, out] = [sum([collected.spiff, collected.oem]), sum([paid.spiff, paid.oem])]
+function potStat({ pot: { collected, paid } }: Figures): Stat {
+  const [collectedSum, paidSum] = [sum([collected.spiff, collected.oem]), sum([paid.spiff, paid.oem])]
   const hasOem = collected.oem !== 0 || paid.oem !== 0
   return {
     label: 'Incentive pot',
-    value: usd(all - out),
+    value: usd(collectedSum - paidSum),
     about: [
-      `${usd(all)} collected, ${usd(out)} paid out`,
+      `${usd(collectedSum)} collected, ${usd(paidSum)} paid out`,
       hasOem && `OEM ${usd(collected.oem - paid.oem)}`,
       collected.outsideN > 0 && `${counted(collected.outsideN, 'document')} paid before Fieldhand left out`,
     ]
@@ -58,8 +58,8 @@ export function accountStats(found: Figures, parts: Part[]): Stat[] {
     },
     ...salesStats([...docSales(docs), ...slipSales(docs, OEMV)], docs),
     { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${span}` },
-    lastCall(found),
-    pot(found),
+    lastCallStat(found),
+    potStat(found),
     {
       label: 'Equipment on loan',
       value: number(found.machines.length),

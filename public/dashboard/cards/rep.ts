@@ -10,7 +10,7 @@ const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
 const payeesOf = (lines: Payout[]): number =>
   new Set(lines.map(({ employee_id, payee_name }) => employee_id ?? payee_name)).size
 
-const leadsTo = (address: string, words: string): Markup =>
+const linkTo = (address: string, words: string): Markup =>
   html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
 
 function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
@@ -19,13 +19,13 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
   const cash = paidIn(lines.filter(isCash))
   const rebate = inPot('rebate')
   // The tile "Entered" counts only stores in use. A retired store may still have a payout, but none is expected of it.
-  const open = page.ACCTS.filter(({ archived_at }) => !archived_at)
+  const storesInUse = page.ACCTS.filter(({ archived_at }) => !archived_at)
   const entered = new Set(lines.map(({ account_id }) => account_id))
   return html`<section id="payouts" class="card">
     <div class="head">
       <h2>Incentives — week ending ${usDate(week)}</h2>
       <span class="spacer"></span>
-      ${leadsTo('spiffs.html', 'Open Incentives')}
+      ${linkTo('spiffs.html', 'Open Incentives')}
       <p class="sub">What has been entered for this week's payout, as the Incentives page will submit it. Cash tokens are claimed back on the rings slip and stay out of the bank total.</p>
     </div>
     <div class="stats four">${statsHtml([
@@ -37,7 +37,7 @@ function payoutCard({ week, collected, spiff: lines }: RepWeek): Markup {
       { label: 'Cash tokens', value: usd(cash), about: cash ? 'reimbursed on the rings slip' : 'none this week' },
       {
         label: 'Entered',
-        value: html`${open.filter(({ id }) => entered.has(id)).length} <small>of ${number(open.length)}</small>`,
+        value: html`${storesInUse.filter(({ id }) => entered.has(id)).length} <small>of ${number(storesInUse.length)}</small>`,
         about: `accounts with a payout entered · ${counted(payeesOf(bank), 'payee')}`,
       },
       {
@@ -65,12 +65,12 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
   const { list, open, start, end, startKnown } = per
   const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
   const rowHtml = (week: string) => {
-    const isThen = ({ week_ending }: { week_ending: string | null }) => week_ending === week
-    const own = sales.filter(isThen)
+    const isInWeek = ({ week_ending }: { week_ending: string | null }) => week_ending === week
+    const own = sales.filter(isInWeek)
     const figures = [
       ...(['reg', 'regNet', 'oem', 'oemNet'] as const).map(field => usd(totOf(own, field))),
       totOf(own, 'calls'),
-      usd(totOf(paid.filter(isThen), 'paid')),
+      usd(totOf(paid.filter(isInWeek), 'paid')),
     ]
     return html`<tr><td>${usDate(week)}</td>${figures.map(figure => html`<td class="n">${figure}</td>`)}</tr>`
   }
@@ -78,7 +78,7 @@ function checkinCard({ per, sheet: { sales, slips, incentive, paid, waiting } }:
     <div class="head">
       <h2>Check-in — ${open ? 'open period' : 'period'} ${dates}</h2>
       <span class="spacer"></span>
-      ${leadsTo('checkin.html', 'Open the check-in')}
+      ${linkTo('checkin.html', 'Open the check-in')}
       <p class="sub">${counted(list.length, 'week')} so far${open && '; the period closes when the sheet is turned in'}. Completed documents only (signed and submitted), summed the way the sheet foots.</p>
     </div>
     <div class="stats">${statsHtml([

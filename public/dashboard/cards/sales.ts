@@ -10,7 +10,7 @@ import { cardWords, oemWords } from '../words.ts'
 
 type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
 
-interface Line extends TerritoryAccounts {
+interface TerritoryLine extends TerritoryAccounts {
   weeks: Week[]
   /** The territory's weeks, grouped by the columns that they are drawn in. */
   columns: Week[][]
@@ -24,7 +24,7 @@ function cell(weeks: Week[]): Markup {
   return html`<td class="n">${usd(reg)}${oemLine(oem)}${!!calls && html`<small>${counted(calls, 'call')}</small>`}</td>`
 }
 
-const rowHtml = ({ terr, weeks, columns }: Line) => html`<tr>
+const rowHtml = ({ terr, weeks, columns }: TerritoryLine) => html`<tr>
   <td>${terr.id ? html`<a href="checkin.html?t=${terr.id}">${terr.name}</a>` : warning(terr.name)}</td>
   ${columns.map(cell)}
   <td class="n">${usd(totOf(weeks, 'reg'))}${oemLine(totOf(weeks, 'oem'))}</td>
@@ -43,10 +43,10 @@ function salesCard(): Markup {
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const slips = countedSlips(page)
-  const lines = byTerritory(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
-    const weeks = weeksOf(WEEKS, salesOf(book, slips, OEMV, page))
+  const lines = byTerritory(TERR ? [TERR] : TERRS, ACCTS).map((territory): TerritoryLine => {
+    const weeks = weeksOf(WEEKS, salesOf(territory, slips, OEMV, page))
     return {
-      ...book,
+      ...territory,
       weeks,
       columns: columns.map(column => weeks.filter(({ week }) => column.weeks.includes(week))),
     }

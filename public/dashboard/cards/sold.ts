@@ -22,7 +22,7 @@ export const readSold = newest(
   },
 )
 
-const figures = ({ sold, restocked }: SoldTotals) =>
+const figureCells = ({ sold, restocked }: SoldTotals) =>
   [sold, restocked, restocked - sold].map(n => html`<td class="n">${number(n)}</td>`)
 
 function soldTables(rows: SoldPart[]): Markup {
@@ -30,14 +30,14 @@ function soldTables(rows: SoldPart[]): Markup {
   const all = soldTotals(rows)
   const rowHtml = ({ terr }: ReturnType<typeof byTerritory>[number]) => {
     const own = soldTotals(rows.filter(({ territory_id }) => territory_id === terr.id))
-    return html`<tr><td>${terr.name}</td><td class="n">${number(own.shelves)}</td>${figures(own)}<td class="n">${usd(own.revenue)}</td></tr>`
+    return html`<tr><td>${terr.name}</td><td class="n">${number(own.shelves)}</td>${figureCells(own)}<td class="n">${usd(own.revenue)}</td></tr>`
   }
   return html`<div class="scroll"><table id="soldTbl">
       <thead><tr><th>Territory</th>${['Parts measured', 'Sold', 'Restocked', 'Shelf change', 'Revenue'].map(
         heading => html`<th class="n">${heading}</th>`,
       )}</tr></thead>
       <tbody>${byTerritory(TERR ? [TERR] : TERRS, ACCTS).map(rowHtml)}</tbody>
-      <tfoot><tr><td>${TERR ? 'Total' : capital(scopeWords(page))}</td><td></td>${figures(all)}<td class="n">${usd(all.revenue)}</td></tr></tfoot>
+      <tfoot><tr><td>${TERR ? 'Total' : capital(scopeWords(page))}</td><td></td>${figureCells(all)}<td class="n">${usd(all.revenue)}</td></tr></tfoot>
     </table></div>
     ${
       all.unpriced > 0 &&

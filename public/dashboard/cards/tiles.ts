@@ -25,7 +25,7 @@ export function salesStats(sales: Sale[], slips: Slip[], count = ''): Stat[] {
   ]
 }
 
-function revenue(): Stat {
+function revenueStat(): Stat {
   const { SOLD } = page
   return {
     label: 'Revenue',
@@ -34,12 +34,12 @@ function revenue(): Stat {
   }
 }
 
-function stats(): Stat[] {
+function tileStats(): Stat[] {
   const { WEEKS, DATA, OEMV } = page
   const slips = countedSlips(page)
   const sales = [...weekSales(DATA.weeks.filter(({ is_internal }) => !is_internal)), ...slipSales(slips, OEMV)]
   return [
-    revenue(),
+    revenueStat(),
     ...salesStats(sales, slips, `${counted(slips.length, 'OEM slip')}, `).map(stat =>
       valueOrDash('the documents and calls', stat),
     ),
@@ -56,4 +56,4 @@ function stats(): Stat[] {
   ]
 }
 
-export const wireTiles = (): void => whenChanged(['period', 'sold'], () => draw($('tiles'), statsHtml(stats())))
+export const wireTiles = (): void => whenChanged(['period', 'sold'], () => draw($('tiles'), statsHtml(tileStats())))

@@ -25,7 +25,7 @@ const sheetHtml = (sheet: Sheet | undefined): Markup => {
 function turnedInCard(): Markup {
   const { SHEETS, TERRS, TERR, ACCTS } = page
   const ends = periodEnds(SHEETS, rnPayWeek())
-  const books = byTerritory(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
+  const territories = byTerritory(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
   const sheetOf = (territory: string | null, end: string) =>
     SHEETS.find(({ territory_id, week_ending }) => territory_id === territory && week_ending === end)
   const headHtml = (end: string) => {
@@ -33,18 +33,18 @@ function turnedInCard(): Markup {
     return html`<th>${mmdd(start)}–${mmdd(end)}${open && html` ${warning('open')}`}</th>`
   }
   const footHtml = (end: string) =>
-    html`<td>${books.filter(({ terr }) => sheetOf(terr.id, end)?.submitted_at).length} of ${books.length}</td>`
+    html`<td>${territories.filter(({ terr }) => sheetOf(terr.id, end)?.submitted_at).length} of ${territories.length}</td>`
   return html`<h2>Check-ins turned in</h2>
     <p class="sub">One sheet per territory per period. A period closes when its sheet is turned in; the open one is still running.</p>
     <div class="scroll"><table class="weeks" data-nosort>
       <thead><tr><th>Territory</th>${ends.map(headHtml)}</tr></thead>
-      <tbody>${books.map(
+      <tbody>${territories.map(
         ({ terr }) => html`<tr><td><a href="checkin.html?t=${terr.id}">${terr.name}</a></td>
           ${ends.map(end => html`<td>${sheetHtml(sheetOf(terr.id, end))}</td>`)}</tr>`,
       )}</tbody>
       <tfoot><tr><td>Turned in</td>${ends.map(footHtml)}</tr></tfoot>
     </table></div>
-    ${!books.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
+    ${!territories.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
 }
 
 /** Also called when the card is unfolded: before that it has no width by which it could be scrolled. */

@@ -18,25 +18,25 @@ const totalOf = (amounts: (number | null)[]) => {
  * there.
  */
 export function appFigures(
-  told: SalesFigures,
+  salesFigures: SalesFigures,
   accounts: Account[],
   values: ReadonlyMap<string, SlipValue>,
 ): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
-  const weeks = told.weeks.filter(({ is_internal }) => !is_internal)
-  const slips = told.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))
+  const weeks = salesFigures.weeks.filter(({ is_internal }) => !is_internal)
+  const slips = salesFigures.slips.filter(slip => rnCompleted(slip) && territoryOf.has(slip.account_id))
   const weekOf = ({ week_ending }: { week_ending: string | null }) => rnSnapWeekEnd(week_ending ?? '')
   const sales = grouped(weeks, week => `${week.territory_id ?? ''} ${weekOf(week)}`)
   const oem = grouped(slips, slip => `${territoryOf.get(slip.account_id)} ${weekOf(slip)}`)
   const figures: AppFigures = new Map()
   for (const key of new Set([...sales.keys(), ...oem.keys()])) {
     const [territory, week] = key.split(' ') as [string, string]
-    const priced = oem.get(key)?.flatMap(({ id }) => values.get(id) ?? []) ?? []
+    const slipValues = oem.get(key)?.flatMap(({ id }) => values.get(id) ?? []) ?? []
     if (!figures.has(territory)) figures.set(territory, new Map())
     figures.get(territory)!.set(week, {
       sales: totalOf(sales.get(key)?.map(({ net }) => net) ?? []),
       // A slip with no price for any of its parts is left out: nobody knows what it is worth.
-      oem_sales: totalOf(priced.filter(({ net, blind }) => net || !blind.length).map(({ net }) => net)),
+      oem_sales: totalOf(slipValues.filter(({ net, blind }) => net || !blind.length).map(({ net }) => net)),
     })
   }
   return figures

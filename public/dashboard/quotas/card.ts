@@ -10,7 +10,7 @@ import { wireSaving } from './save-week.ts'
 import { loadTerritory } from './territory.ts'
 import { wireWorkbook } from './workbook/bring-in.ts'
 
-async function mount(): Promise<void> {
+async function openTracker(): Promise<void> {
   $('quotas').hidden = false
   const { ORG, TERR, MYTERRS } = page
   // This login can't read the territory's documents, so its goals would seem missed, or never entered.
@@ -24,7 +24,7 @@ async function mount(): Promise<void> {
 }
 
 /** Prints the tracker without the rest of the page. */
-function print(): void {
+function printTracker(): void {
   document.body.classList.add('printTrk')
   afterPrint(() => document.body.classList.remove('printTrk'))
   window.print()
@@ -39,8 +39,8 @@ function chooseYear(year: string): void {
 }
 
 export function wireQuotas(): void {
-  whenChanged(['scope'], mount)
+  whenChanged(['scope'], openTracker)
   for (const wire of [wireSaving, wirePlan, wireWorkbook]) wire()
-  $('printQuotas').addEventListener('click', print)
+  $('printQuotas').addEventListener('click', printTracker)
   $('year').addEventListener('change', () => chooseYear(boxOf('year').value))
 }

@@ -4,11 +4,11 @@ import { mmdd, muted, statsHtml } from '../figures.ts'
 import { pct, rateOf, usd } from './figures.ts'
 import {
   bonusOf,
-  earned,
+  earnedBonus,
   isMet,
   isOnPace,
-  need,
-  reached,
+  neededWeekly,
+  shareReached,
   type GoalProgress,
   type Progress,
   type Quarter,
@@ -16,36 +16,36 @@ import {
 } from './reckon.ts'
 import type { Plan } from './years.ts'
 
-export const met = html`<span class="good">met</span>`
+export const metHtml = html`<span class="good">met</span>`
 export const orDash = (amount: number | null): string => (amount === null ? '—' : usd(amount))
-export const reachedOf = ({ sales, goal }: Progress): string => pct(reached(sales, goal!))
+export const reachedOf = ({ sales, goal }: Progress): string => pct(shareReached(sales, goal!))
 
-export function paceWords(track: GoalProgress): Markup | string {
-  if (isMet(track)) return met
-  if (track.pace === null) return ''
-  return isOnPace(track) ? html`<span class="good">on pace</span>` : html`<span class="gold">behind pace</span>`
+export function paceWords(progress: GoalProgress): Markup | string {
+  if (isMet(progress)) return metHtml
+  if (progress.pace === null) return ''
+  return isOnPace(progress) ? html`<span class="good">on pace</span>` : html`<span class="gold">behind pace</span>`
 }
 
-function needWords(track: GoalProgress): Markup | string {
-  const weekly = need(track)
-  if (weekly === null) return track.goal === null ? '—' : 'year over'
-  return weekly ? usd(weekly) : met
+function needWords(progress: GoalProgress): Markup | string {
+  const weekly = neededWeekly(progress)
+  if (weekly === null) return progress.goal === null ? '—' : 'year over'
+  return weekly ? usd(weekly) : metHtml
 }
 
 function barHtml({ sales, goal }: GoalProgress, elapsed: number): Markup | string {
   if (goal === null) return ''
-  const share = reached(sales, goal)
+  const share = shareReached(sales, goal)
   const full = Math.min(Math.max(share, 0), 1) * 100
   return html`<span class="bar${share >= 1 && ' full'}" style="--full: ${full.toFixed(1)}%; --now: ${(elapsed * 100).toFixed(1)}%"
     title="The gold mark is how far through the year we are"></span>`
 }
 
 export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
-  const toDate = (track: GoalProgress, none: string) =>
-    html`${track.goal === null ? none : `${reachedOf(track)} of ${usd(track.goal)}`}${barHtml(track, elapsed)}`
-  const past = ({ remaining }: GoalProgress) => `${usd(-remaining!)} past it`
+  const reachedWords = (progress: GoalProgress, none: string) =>
+    html`${progress.goal === null ? none : `${reachedOf(progress)} of ${usd(progress.goal)}`}${barHtml(progress, elapsed)}`
+  const pastWords = ({ remaining }: GoalProgress) => `${usd(-remaining!)} past it`
   return statsHtml([
-    { label: 'Sales to date', value: usd(sales.sales), about: toDate(sales, 'no quota entered') },
+    { label: 'Sales to date', value: usd(sales.sales), about: reachedWords(sales, 'no quota entered') },
     {
       label: 'Pace for the year',
       value: orDash(sales.pace),
@@ -61,7 +61,7 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
         sales.goal === null
           ? ''
           : isMet(sales)
-            ? past(sales)
+            ? pastWords(sales)
             : `${usd(sales.remaining!)} to go over ${counted(sales.left, 'week')}`,
     },
     {
@@ -71,10 +71,10 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
         bonus.goal === null
           ? 'no bonus quota entered'
           : isMet(bonus)
-            ? past(bonus)
+            ? pastWords(bonus)
             : `${usd(bonus.remaining!)} to go to ${usd(bonus.goal)}`,
     },
-    { label: 'OEM to date', value: usd(oem.sales), about: toDate(oem, 'no OEM quota entered') },
+    { label: 'OEM to date', value: usd(oem.sales), about: reachedWords(oem, 'no OEM quota entered') },
     {
       label: 'Needed a week, OEM',
       value: needWords(oem),
@@ -83,24 +83,24 @@ export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
   ])
 }
 
-function standRow(name: string, track: GoalProgress, pays: string | null): Markup {
-  if (track.goal === null)
+function standRow(name: string, progress: GoalProgress, pays: string | null): Markup {
+  if (progress.goal === null)
     return html`<tr><td>${name}</td><td colspan="7" class="muted">not entered — press Quotas…</td></tr>`
   return html`<tr>
     <td>${name}</td>
-    <td class="n">${usd(track.goal)}</td>
-    <td class="n">${usd(track.sales)}</td>
-    <td class="n wide">${reachedOf(track)}</td>
-    <td class="n">${isMet(track) ? '—' : usd(track.remaining!)}</td>
-    <td class="n">${needWords(track)}</td>
-    <td class="n wide">${orDash(track.pace)}</td>
-    <td class="below">${paceWords(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
+    <td class="n">${usd(progress.goal)}</td>
+    <td class="n">${usd(progress.sales)}</td>
+    <td class="n wide">${reachedOf(progress)}</td>
+    <td class="n">${isMet(progress) ? '—' : usd(progress.remaining!)}</td>
+    <td class="n">${needWords(progress)}</td>
+    <td class="n wide">${orDash(progress.pace)}</td>
+    <td class="below">${paceWords(progress)}${!!pays && html`<small>${pays}${!isMet(progress) && ' — pays when the goal is reached'}</small>`}</td>
   </tr>`
 }
 
 function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
-  const soFar = (rate: number | null) => `${rateOf(Number(rate))}%`
-  const worth = ({ sales: amount }: GoalProgress, rate: number | null) => usd(amount * Number(rate))
+  const ratePercent = (rate: number | null) => `${rateOf(Number(rate))}%`
+  const bonusSoFar = ({ sales: amount }: GoalProgress, rate: number | null) => usd(amount * Number(rate))
   return html`<section class="card">
     <h2>Where the year stands</h2>
     <p class="sub">${sales.gone} of ${plan.weeks} weeks finished, ${sales.left} to go. Pace is the average of the finished weeks carried over the whole year.</p>
@@ -110,8 +110,8 @@ function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
         <th class="n">Needed a week</th><th class="n wide">Pace</th><th class="below">Standing, and what it pays</th>
       </tr></thead>
       <tbody>
-        ${standRow('Sales quota', sales, `${soFar(plan.annual_bonus_rate)} of the year: ${worth(sales, plan.annual_bonus_rate)} so far`)}
-        ${standRow('Bonus quota', bonus, `a further ${soFar(plan.additional_bonus_rate)}: ${worth(bonus, plan.additional_bonus_rate)} so far`)}
+        ${standRow('Sales quota', sales, `${ratePercent(plan.annual_bonus_rate)} of the year: ${bonusSoFar(sales, plan.annual_bonus_rate)} so far`)}
+        ${standRow('Bonus quota', bonus, `a further ${ratePercent(plan.additional_bonus_rate)}: ${bonusSoFar(bonus, plan.additional_bonus_rate)} so far`)}
         ${standRow('OEM quota', oem, plan.oem_year_reward)}
       </tbody>
     </table></div>
@@ -121,11 +121,11 @@ function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
 function gapCell(quarter: Quarter): Markup {
   if (quarter.remaining === null) return html`<td class="n">—</td>`
   if (isMet(quarter)) return html`<td class="n"><span class="good">met +${usd(-quarter.remaining)}</span></td>`
-  const weekly = quarter.state === 'now' && need(quarter)
+  const weekly = quarter.state === 'now' && neededWeekly(quarter)
   return html`<td class="n">${usd(quarter.remaining)}${!!weekly && html`<small>${usd(weekly)} a week for ${quarter.left}</small>`}</td>`
 }
 
-const hint = 'What this quarter would pay on its sales so far; it pays when the quarter reaches its goal'
+const openBonusHint = 'What this quarter would pay on its sales so far; it pays when the quarter reaches its goal'
 
 function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
   const bonus = bonusOf(quarter, rate)
@@ -136,9 +136,9 @@ function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
     : html`<td class="n"><span class="muted" title="${title}">${usd(bonus.amount)}</span><small>if met</small></td>`
 }
 
-const yearGap = (track: GoalProgress) => (isMet(track) ? met : orDash(track.remaining))
-const earnedCell = (track: GoalProgress, rate: number) =>
-  html`<td class="n">${usd(earned(track, rate))}<small>earned</small></td>`
+const yearGap = (progress: GoalProgress) => (isMet(progress) ? metHtml : orDash(progress.remaining))
+const earnedCell = (progress: GoalProgress, rate: number) =>
+  html`<td class="n">${usd(earnedBonus(progress, rate))}<small>earned</small></td>`
 
 const spanOf = ({ weeks }: Progress) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
 
@@ -149,8 +149,8 @@ function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: numb
       <td>Q${quarter.n}<small>${spanOf(quarter)} · ${quarter.weeks.length} wks</small></td>
       <td class="n">${usd(quarter.sales)}</td><td class="n">${orDash(quarter.average)}</td>
       <td class="n">${orDash(quarter.goal)}</td>${gapCell(quarter)}
-      <td class="n">${orDash(ofBonus.goal)}</td>${gapCell(ofBonus)}${bonusCell(ofBonus, rate, hint)}
-      <td class="n">${usd(ofOem.sales)}</td><td class="n">${orDash(ofOem.goal)}</td>${gapCell(ofOem)}${bonusCell(ofOem, oemRate, hint)}
+      <td class="n">${orDash(ofBonus.goal)}</td>${gapCell(ofBonus)}${bonusCell(ofBonus, rate, openBonusHint)}
+      <td class="n">${usd(ofOem.sales)}</td><td class="n">${orDash(ofOem.goal)}</td>${gapCell(ofOem)}${bonusCell(ofOem, oemRate, openBonusHint)}
     </tr>`
   }
   return html`<div class="scroll wide"><table id="quarters" data-nosort>
@@ -173,7 +173,7 @@ function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: numb
 }
 
 /** The quarters of one goal as a table of its own, for screens too narrow for the table with all three goals. */
-function narrowTable(title: string, track: GoalProgress, rate?: number): Markup {
+function narrowTable(title: string, progress: GoalProgress, rate?: number): Markup {
   const hasBonus = rate !== undefined
   const row = (quarter: Quarter) => html`<tr class="${quarter.state}">
     <td>Q${quarter.n}<small>${spanOf(quarter)}</small></td>
@@ -183,9 +183,9 @@ function narrowTable(title: string, track: GoalProgress, rate?: number): Markup 
     <h3>${title}</h3>
     <div class="scroll"><table data-nosort>
       <thead><tr><th>Quarter</th><th class="n">Sales</th><th class="n">Goal</th><th class="n">Still to sell</th>${hasBonus && html`<th class="n">Bonus</th>`}</tr></thead>
-      <tbody>${track.quarters.map(row)}</tbody>
+      <tbody>${progress.quarters.map(row)}</tbody>
       <tfoot><tr>
-        <td>Year</td><td class="n">${usd(track.sales)}</td><td class="n">${orDash(track.goal)}</td><td class="n">${yearGap(track)}</td>${hasBonus && earnedCell(track, rate)}
+        <td>Year</td><td class="n">${usd(progress.sales)}</td><td class="n">${orDash(progress.goal)}</td><td class="n">${yearGap(progress)}</td>${hasBonus && earnedCell(progress, rate)}
       </tr></tfoot>
     </table></div>
   </div>`

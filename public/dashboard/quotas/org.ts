@@ -8,9 +8,9 @@ import { page } from '../state.ts'
 import { storedByWeek } from './figure.ts'
 import { pct, usd } from './figures.ts'
 import { note } from './note.ts'
-import { met, orDash, paceWords, reachedOf } from './numbers.ts'
+import { metHtml, orDash, paceWords, reachedOf } from './numbers.ts'
 import { readApp, readCommon, readPlans, readStored, whyUnread } from './read.ts'
-import { isMet, need, reached, reckon, type GoalProgress, type Reckoning } from './reckon.ts'
+import { isMet, neededWeekly, reckon, shareReached, type GoalProgress, type Reckoning } from './reckon.ts'
 import { quotas } from './state.ts'
 import { pickPlan, planWeeks } from './years.ts'
 
@@ -49,8 +49,8 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
 }
 
 function tilesHtml(lines: Line[]): Markup {
-  const reckoned = lines.flatMap(({ reckoning }) => reckoning ?? [])
-  const total = (figureOf: (one: Reckoning) => number | null) => sum(reckoned.map(figureOf))
+  const withQuotas = lines.flatMap(({ reckoning }) => reckoning ?? [])
+  const total = (figureOf: (one: Reckoning) => number | null) => sum(withQuotas.map(figureOf))
   const [sales, goal, oemGoal] = [
     total(one => one.sales.sales),
     total(one => one.sales.goal),
@@ -61,7 +61,7 @@ function tilesHtml(lines: Line[]): Markup {
       label: 'Sales to date',
       value: usd(sales),
       about: goal
-        ? `${pct(reached(sales, goal))} of ${usd(goal)} across ${counted(reckoned.length, 'territory', 'territories')}`
+        ? `${pct(shareReached(sales, goal))} of ${usd(goal)} across ${counted(withQuotas.length, 'territory', 'territories')}`
         : 'no quotas entered yet',
     },
     {
@@ -72,16 +72,16 @@ function tilesHtml(lines: Line[]): Markup {
     { label: 'OEM to date', value: usd(total(one => one.oem.sales)), about: oemGoal ? `of ${usd(oemGoal)}` : '' },
     {
       label: 'Territories with quotas',
-      value: `${reckoned.length} of ${lines.length}`,
+      value: `${withQuotas.length} of ${lines.length}`,
       about: 'a territory’s quotas are typed on its own tracker',
     },
   ])
 }
 
-const goalCells = (track: GoalProgress): Markup =>
-  track.goal === null
+const goalCells = (progress: GoalProgress): Markup =>
+  progress.goal === null
     ? html`<td class="n">—</td><td class="n">—</td>`
-    : html`<td class="n">${usd(track.goal)}</td><td class="n">${isMet(track) ? met : reachedOf(track)}</td>`
+    : html`<td class="n">${usd(progress.goal)}</td><td class="n">${isMet(progress) ? metHtml : reachedOf(progress)}</td>`
 
 function rowHtml({ id, name, year, reckoning }: Line): Markup {
   const link = html`<td><a href="dashboard.html?t=${id}">${name}</a></td>`
@@ -89,7 +89,7 @@ function rowHtml({ id, name, year, reckoning }: Line): Markup {
   const { sales, bonus, oem } = reckoning
   return html`<tr>
     ${link}<td>${year}</td><td class="n">${usd(sales.sales)}</td>${goalCells(sales)}${goalCells(bonus)}
-    <td class="n">${orDash(need(sales) || null)}</td><td class="n">${orDash(sales.pace)}</td>
+    <td class="n">${orDash(neededWeekly(sales) || null)}</td><td class="n">${orDash(sales.pace)}</td>
     <td>${sales.goal !== null && paceWords(sales)}</td><td class="n">${usd(oem.sales)}</td>${goalCells(oem)}
   </tr>`
 }

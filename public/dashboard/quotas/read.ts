@@ -4,7 +4,7 @@ import { client } from '../../page/index.ts'
 import { filedWithin } from '../../session/index.ts'
 import { assign } from '../../theme/index.ts'
 import { readSales } from '../read.ts'
-import { price } from '../slips.ts'
+import { loadSlipValues } from '../slips.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
 import { quotas } from './state.ts'
@@ -59,7 +59,7 @@ export const readStored = (weeks: string[], territory?: string) =>
   })
 
 export async function readApp(weeks: string[], territory?: string): Promise<{ app: AppFigures; error: string | null }> {
-  const told = await readSales(client, ...filedWithin({ list: weeks }), territory ?? null)
-  const unpriced = await price(told.data.slips)
-  return { app: appFigures(told.data, page.ACCTS, page.OEMV), error: told.error?.message ?? unpriced }
+  const salesAnswer = await readSales(client, ...filedWithin({ list: weeks }), territory ?? null)
+  const unpriced = await loadSlipValues(salesAnswer.data.slips)
+  return { app: appFigures(salesAnswer.data, page.ACCTS, page.OEMV), error: salesAnswer.error?.message ?? unpriced }
 }

@@ -39,7 +39,7 @@ export interface Reckoning {
 
 type AmountOf = (week: string) => number | null
 
-function stretch(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Progress {
+function progressIn(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Progress {
   const over = weeks.filter(week => week < today)
   const sales = sum(weeks.map(amountOf))
   return {
@@ -65,10 +65,10 @@ export function reckon(plan: Plan, known: Known, today: string, usual: number[])
   const progressOf = (kind: Kind, quota: number | null): GoalProgress => {
     const goal = quota === null ? null : Number(quota)
     const amountOf = (week: string) => figure(week, kind, known).value
-    const year = stretch(weeks, goal, amountOf, today)
+    const year = progressIn(weeks, goal, amountOf, today)
     const quarters = quartersOf(weeks).map((some, i): Quarter => {
       const share = goal === null ? null : goal * Number(shares[i])
-      return { ...stretch(some, share, amountOf, today), n: i + 1, state: stateOf(some, today) }
+      return { ...progressIn(some, share, amountOf, today), n: i + 1, state: stateOf(some, today) }
     })
     return { ...year, quarters, pace: year.average === null ? null : year.average * weeks.length }
   }
@@ -86,13 +86,13 @@ export const isMet = ({ remaining }: Pick<Progress, 'remaining'>): boolean => re
 export const isOnPace = ({ pace, goal }: GoalProgress): boolean => pace !== null && goal !== null && pace >= goal
 
 /** The share of a goal that is reached. A goal of 0 is reached from the start. */
-export const reached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
+export const shareReached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
 
 /**
  * How much each of the weeks left has to bring to reach the goal; 0 once it is reached. Null without a goal, and when the year or quarter has ended
  * below it.
  */
-export function need({ remaining, left }: Pick<Progress, 'remaining' | 'left'>): number | null {
+export function neededWeekly({ remaining, left }: Pick<Progress, 'remaining' | 'left'>): number | null {
   if (remaining === null) return null
   if (remaining <= 0) return 0
   return left ? remaining / left : null
@@ -111,5 +111,5 @@ export function bonusOf(quarter: Quarter, rate: number): Bonus | null {
   return { amount: quarter.sales * rate, state }
 }
 
-export const earned = ({ quarters }: GoalProgress, rate: number): number =>
+export const earnedBonus = ({ quarters }: GoalProgress, rate: number): number =>
   sum(quarters.filter(isMet).map(({ sales }) => sales * rate))

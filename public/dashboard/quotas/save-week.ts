@@ -48,7 +48,7 @@ function savedWords(kind: Kind, week: string, value: number | null): Markup {
   return html`${words}${failed.length > 0 && html` ${warning(`Not saved yet: ${failed.sort().map(usDate).join(', ')}.`)}`}`
 }
 
-const mayBeNegative = (value: number, week: string) =>
+const askKeepNegative = (value: number, week: string) =>
   rnConfirm(
     `${money(value)} for the week ending ${usDate(week)} is negative. Keep it? (A week of net credits can be.)`,
     { isCostly: true },
@@ -65,14 +65,14 @@ function restore(box: HTMLInputElement): void {
 async function save(box: HTMLInputElement, text: string, value: number | null): Promise<void> {
   const { week, kind } = weekAndKind(box)
   const key = boxKey(week, kind)
-  const isLast = () => quotas.typed.get(key) === text
+  const isNewest = () => quotas.typed.get(key) === text
   // Somebody has typed in the box again since: the save of the new text comes next.
-  if (!isLast()) return
+  if (!isNewest()) return
   const forgetTyped = () => {
-    if (isLast()) quotas.typed.delete(key)
+    if (isNewest()) quotas.typed.delete(key)
   }
   const isNegative = value !== null && value < 0 && value !== storedOf(week, kind)
-  const isNotSent = Number.isNaN(value) || (isNegative && !(await mayBeNegative(value, week)))
+  const isNotSent = Number.isNaN(value) || (isNegative && !(await askKeepNegative(value, week)))
   const { data, error, others } = isNotSent ? { data: [], error: null } : await write(week, kind, value)
   if (others) {
     // Somebody else has changed the figure since it was read: the box now shows theirs.
@@ -99,12 +99,12 @@ function onBoxLeft(box: HTMLInputElement): void {
   const { week, kind } = weekAndKind(box)
   const [text, value] = [box.value, figureIn(box)]
   quotas.typed.set(boxKey(week, kind), text)
-  const turn = (lastSaves.get(week) ?? Promise.resolve())
+  const thisSave = (lastSaves.get(week) ?? Promise.resolve())
     .then(() => save(box, text, value))
     .finally(() => {
-      if (lastSaves.get(week) === turn) lastSaves.delete(week)
+      if (lastSaves.get(week) === thisSave) lastSaves.delete(week)
     })
-  lastSaves.set(week, turn)
+  lastSaves.set(week, thisSave)
 }
 
 /** Whether the box in use holds a figure that is not saved. */

@@ -15,6 +15,7 @@ export const quotas = {
   /** The territory's years that have quotas, and the one on the screen. */
   PLANS: [] as Plan[],
   PLAN: null as Plan | null,
+  /** By week ending: what was typed or brought in from a workbook, and what the application's own documents come to. */
   stored: new Map<string, StoredWeek>(),
   app: new Map<string, Figures>(),
   /** Rows that were saved since the last read began: its answer may lack them. */

@@ -51,7 +51,7 @@ export function drawFigures(): void {
   drawWeeks(reckoning)
 }
 
-const begins = (year: number) => ` · begins ${usDate(fiscalDay1(year, quotas.YEAR_START))}`
+const beginsWords = (year: number) => ` · begins ${usDate(fiscalDay1(year, quotas.YEAR_START))}`
 
 /** The year to set up next, if there is one. */
 function nextYear(): number | undefined {
@@ -66,7 +66,7 @@ function drawHead(): void {
   $('setQuotas').hidden = !CAN_SET || !PLAN
   $('newYear').hidden = !CAN_SET || !PLAN || !next
   if (next) {
-    draw($('newYear'), html`Set up fiscal ${next}${muted(begins(next))}`)
+    draw($('newYear'), html`Set up fiscal ${next}${muted(beginsWords(next))}`)
     $('newYear').dataset.year = String(next)
   }
   $('printQuotas').hidden = !PLAN
@@ -80,9 +80,9 @@ function drawHead(): void {
 function yearWords(plan: Plan): string {
   const weeks = planWeeks(plan)
   const first = weeks[0]!
-  const begun = rnAddDays(first, -6)
+  const firstDay = rnAddDays(first, -6)
   const day1 = fiscalDay1(plan.fiscal_year, quotas.YEAR_START)
-  const start = begun <= day1 && day1 <= first ? day1 : begun
+  const start = firstDay <= day1 && day1 <= first ? day1 : firstDay
   return [
     `Fiscal ${plan.fiscal_year}: ${usDate(start)} through ${usDate(weeks.at(-1))}, ${plan.weeks} weeks.`,
     first > rnToday() && `It has not begun: its first week ends ${usDate(first)}.`,
@@ -100,8 +100,8 @@ function setUpHtml(): Markup {
   return html`<h2>No quotas entered yet</h2>
     <p class="sub">The tracker needs a year's three goals: the sales quota, the bonus quota and the OEM quota. The sales themselves come off Fieldhand's own signed and submitted documents, week by week, so for a year that is worked in Fieldhand there is nothing else to type.</p>
     <div class="row">
-      <button type="button" class="btn go" data-year="${current + 1}">Set up fiscal ${current + 1}${begins(current + 1)}</button>
-      <button type="button" class="btn" data-year="${current}">Set up fiscal ${current}${begins(current)} · in progress</button>
+      <button type="button" class="btn go" data-year="${current + 1}">Set up fiscal ${current + 1}${beginsWords(current + 1)}</button>
+      <button type="button" class="btn" data-year="${current}">Set up fiscal ${current}${beginsWords(current)} · in progress</button>
     </div>
     <p class="sub">The weeks of fiscal ${current} that were billed before Fieldhand can be typed in, or read off a Sales Tracking workbook dropped on <b>Bring in a tracking workbook</b>. That is a bridge for this one year, not how the tracker is kept.</p>`
 }

@@ -8,13 +8,13 @@ import { usd } from './figures.ts'
 import type { Reckoning } from './reckon.ts'
 import { boxKey, quotas } from './state.ts'
 
-const covered =
+const coveredHint =
   'This week is inside the totals the workbook carries: the sheet puts a fortnight on its second week, so the figure Fieldhand holds is shown beside it and not counted again'
 
 function countedHtml(week: string, kind: Kind): Markup {
   const { value, from } = figure(week, kind, quotas)
   if (from === 'covered')
-    return html`<td class="n"><span class="muted" title="${covered}">—</span><small>in the workbook</small></td>`
+    return html`<td class="n"><span class="muted" title="${coveredHint}">—</span><small>in the workbook</small></td>`
   return html`<td class="n">${value === null ? '—' : money(value)}${!!from && html`<small>${from}</small>`}</td>`
 }
 
@@ -39,15 +39,15 @@ function kindCells(week: string, kind: Kind): Markup {
 
 function rowsHtml({ sales, oem }: Reckoning): Markup {
   const [today, thisWeek] = [rnToday(), rnPayWeek()]
-  let running = 0
+  let runningTotal = 0
   const weekRow = (week: string) => {
     const { value } = figure(week, 'sales', quotas)
-    running = sum([running, value])
+    runningTotal = sum([runningTotal, value])
     return html`<tr data-id="${week}" class="${week === thisWeek ? 'now' : week > thisWeek && 'ahead'}">
       <td>${usDate(week)}${week === thisWeek && html`<small>this week</small>`}</td>
       ${kindCells(week, 'sales')}
       ${kindCells(week, 'oem_sales')}
-      <td class="n">${(week < today || value !== null) && usd(running)}</td>
+      <td class="n">${(week < today || value !== null) && usd(runningTotal)}</td>
     </tr>`
   }
   return html`${sales.quarters.map(

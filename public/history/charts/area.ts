@@ -8,7 +8,7 @@ const [left, right, top, base, height] = [58, 12, 12, 222, 250]
 const accent = 'var(--accent)'
 
 /** Counts the charts, because each has a gradient with an id of its own. */
-let drawn = 0
+let chartCount = 0
 
 interface Years {
   year: number
@@ -23,16 +23,16 @@ interface Years {
 
 export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = curN }: Years): Markup {
   const fairN = Math.min(curN, fair)
-  const most = niceMax(Math.max(1, ...cur.slice(0, curN), ...prev))
-  const slot = (width - left - right) / 11
-  const x = (i: number) => px(left + i * slot)
-  const y = (value: number) => px(base - (value / most) * (base - top))
+  const axisEnd = niceMax(Math.max(1, ...cur.slice(0, curN), ...prev))
+  const monthWidth = (width - left - right) / 11
+  const x = (i: number) => px(left + i * monthWidth)
+  const y = (value: number) => px(base - (value / axisEnd) * (base - top))
   const points = (months: readonly number[], from = 0) =>
     months.map((value, i) => `${x(from + i)},${y(value)}`).join(' ')
   const dot = (value: number, i: number, r: number, colour: string, more?: Markup | false) =>
     html`<circle class="dot" cx="${x(i)}" cy="${y(value)}" r="${r}" stroke="${colour}"${more}/>`
-  const later = html` stroke-dasharray="2 2" opacity=".7"`
-  const fade = `ag${++drawn}`
+  const dashed = html` stroke-dasharray="2 2" opacity=".7"`
+  const gradientId = `ag${++chartCount}`
 
   const lastYear =
     prev.some(value => value > 0) &&
@@ -40,11 +40,11 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
       ${prev.map((value, i) => dot(value, i, 3, lastYearColour))}`
   const thisYear =
     fairN > 0 &&
-    html`<linearGradient id="${fade}" x1="0" x2="0" y1="0" y2="1">
+    html`<linearGradient id="${gradientId}" x1="0" x2="0" y1="0" y2="1">
         <stop offset="0" stop-color="${accent}" stop-opacity=".42" />
         <stop offset="1" stop-color="${accent}" stop-opacity="0" />
       </linearGradient>
-      <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${fade})" />
+      <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${gradientId})" />
       <polyline points="${points(cur.slice(0, fairN))}" fill="none" stroke="${accent}" stroke-width="2.5" stroke-linejoin="round" />`
   const from = Math.max(0, fairN - 1)
   const partial =
@@ -63,14 +63,14 @@ export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = 
 
   return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img"
     aria-label="${year}: ${readAloud(cur.slice(0, curN))}. ${year - 1}: ${readAloud(prev)}.">
-    ${gridLines(left, width - right, most, y)}
+    ${gridLines(left, width - right, axisEnd, y)}
     ${MON.map((name, i) => html`<text x="${x(i)}" y="${height - 8}" text-anchor="middle">${width < 430 ? name[0] : name}</text>`)}
     ${lastYear}${thisYear}${partial}
-    ${cur.slice(0, curN).map((value, i) => dot(value, i, 4.5, accent, i >= fairN && later))}
+    ${cur.slice(0, curN).map((value, i) => dot(value, i, 4.5, accent, i >= fairN && dashed))}
     ${MON.map(
       (_, i) =>
         (i < curN || !!prev[i]) &&
-        html`<rect x="${px(x(i) - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent"${tipAttr(tipWords(i))}/>`,
+        html`<rect x="${px(x(i) - monthWidth / 2)}" y="${top}" width="${px(monthWidth)}" height="${base - top}" fill="transparent"${tipAttr(tipWords(i))}/>`,
     )}
   </svg>`
 }

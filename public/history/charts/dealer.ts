@@ -5,18 +5,18 @@ import type { Report } from '../report.ts'
 import { card } from '../rungs/frame.ts'
 import { chosen, isStorePage } from '../state.ts'
 import { donut } from './donut.ts'
-import { ranked, usdK } from './scale.ts'
+import { rankColour, usdK } from './scale.ts'
 import { chartWidth } from './width.ts'
 import { guide } from './words.ts'
 
-export function quarters(months: readonly number[], year: number, isOpen = false): Markup {
+export function quartersRing(months: readonly number[], year: number, isIncomplete = false): Markup {
   const slices = [0, 1, 2, 3].map(i => ({
     label: `Q${i + 1}`,
     value: sumTo(months.slice(i * 3, i * 3 + 3)),
-    colour: ranked(i),
+    colour: rankColour(i),
   }))
   const total = sumTo(months)
-  return donut(chartWidth('narrow'), slices, isOpen && !total ? '—' : usdK(total), String(year))
+  return donut(chartWidth('narrow'), slices, isIncomplete && !total ? '—' : usdK(total), String(year))
 }
 
 export function dealerMixCard(report: Report): Markup {
@@ -25,7 +25,7 @@ export function dealerMixCard(report: Report): Markup {
   const sold = soFar(dMonths(dealer, year, 'revenue'), upto)
   const bought = soFar(dMonths(dealer, year, 'purchases'), upto)
   if (isUnread || !(sold > 0 && bought > 0)) {
-    const ring = quarters(dMonths(dealer, year), year, isUnknown(report) || !upto)
+    const ring = quartersRing(dMonths(dealer, year), year, isUnknown(report) || !upto)
     return card('hShare', `${label} by quarter`, `${year}.`, ring)
   }
   const [who, whom] = isStorePage() ? ['you', 'you'] : ['the account', 'it']

@@ -18,45 +18,45 @@ export interface Slice {
 }
 
 /** In pixels: the list's width, its distance from the ring, and the ring's smallest and largest size. Where both don't fit, the list goes below. */
-const [list, gap, smallest, largest] = [224, 16, 150, 210]
+const [listWidth, gap, smallest, largest] = [224, 16, 150, 210]
 
-export function donut(width: number, slices: Slice[], centre: string, word: string): Markup {
+export function donut(width: number, slices: Slice[], centre: string, caption: string): Markup {
   const total = slices.reduce((sum, { value }) => sum + Math.max(0, value), 0)
   const shown = slices.filter(({ value }) => value > 0)
-  const beside = width - list - gap
-  const size = Math.min(largest, Math.max(smallest, beside < smallest ? width : beside))
+  const roomBeside = width - listWidth - gap
+  const size = Math.min(largest, Math.max(smallest, roomBeside < smallest ? width : roomBeside))
   return html`<div class="donut">
-    ${ring(size, shown, total, centre, word)}
+    ${ring(size, shown, total, centre, caption)}
     <ul>
       ${shown.map(slice => entry(slice, total))}
     </ul>
   </div>`
 }
 
-function ring(size: number, slices: Slice[], total: number, centre: string, word: string): Markup {
+function ring(size: number, slices: Slice[], total: number, centre: string, caption: string): Markup {
   const middle = size / 2
   const outer = middle - 4
   const inner = outer * 0.62
-  const at = (part: number, r: number) =>
+  const pointAt = (part: number, r: number) =>
     `${px(middle + r * Math.sin(part * 2 * Math.PI))} ${px(middle - r * Math.cos(part * 2 * Math.PI))}`
-  const whole = (colour: string, more?: Markup) =>
+  const fullRing = (colour: string, more?: Markup) =>
     html`<circle cx="${middle}" cy="${middle}" r="${px((outer + inner) / 2)}" fill="none" stroke="${colour}" stroke-width="${px(outer - inner)}"${more}/>`
   // A long text in the middle is broken into two lines.
-  const cut = word.length > 14 ? word.indexOf(' ', word.length / 2 - 4) : -1
-  const lines = cut < 0 ? [word] : [word.slice(0, cut), word.slice(cut + 1)]
+  const breakAt = caption.length > 14 ? caption.indexOf(' ', caption.length / 2 - 4) : -1
+  const lines = breakAt < 0 ? [caption] : [caption.slice(0, breakAt), caption.slice(breakAt + 1)]
   let from = 0
   const sector = ({ label, value, colour, to, tip }: Slice) => {
     const part = value / total
     const [start, end] = [from, (from += part)]
     const words = tip ?? html`<b>${label}</b><br>${usd(value)} · ${Math.round(part * 1000) / 10}%`
     const more = html`${to && html` class="click"${drillAttr(to)}`}${tipAttr(words)}`
-    if (part > 0.9999) return whole(colour, more)
-    const long = part > 0.5 ? 1 : 0
-    return html`<path d="M${at(start, outer)}A${px(outer)} ${px(outer)} 0 ${long} 1 ${at(end, outer)}L${at(end, inner)}A${px(inner)} ${px(inner)} 0 ${long} 0 ${at(start, inner)}Z"
+    if (part > 0.9999) return fullRing(colour, more)
+    const largeArc = part > 0.5 ? 1 : 0
+    return html`<path d="M${pointAt(start, outer)}A${px(outer)} ${px(outer)} 0 ${largeArc} 1 ${pointAt(end, outer)}L${pointAt(end, inner)}A${px(inner)} ${px(inner)} 0 ${largeArc} 0 ${pointAt(start, inner)}Z"
       fill="${colour}" stroke="var(--panel)" stroke-width="1.5"${more}/>`
   }
-  return html`<svg class="viz" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}" role="img" aria-label="${centre} ${word}">
-    ${slices.length ? slices.map(sector) : whole('var(--line)')}
+  return html`<svg class="viz" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}" role="img" aria-label="${centre} ${caption}">
+    ${slices.length ? slices.map(sector) : fullRing('var(--line)')}
     <text class="centre" x="${middle}" y="${middle + 8 - lines.length * 6}" text-anchor="middle">${centre}</text>
     ${lines.map((line, i) => html`<text x="${middle}" y="${middle + 26 - lines.length * 6 + i * 13}" text-anchor="middle">${line}</text>`)}
   </svg>`

@@ -1,13 +1,13 @@
 // What all charts of the report share: their axis, short figures, and colors.
 import { html, type Markup } from '../../theme/index.ts'
 
-const steps = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8]
+const roundFigures = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8]
 
 /** The round figure that an axis ends at. */
 export function niceMax(most: number): number {
   if (!(most > 0)) return 1
   const power = 10 ** Math.floor(Math.log10(most))
-  return (steps.find(step => most <= step * power + 1e-9) ?? 10) * power
+  return (roundFigures.find(step => most <= step * power + 1e-9) ?? 10) * power
 }
 
 /** Money where there is little room: $950, $1.2k, $12k, $1.2M. */
@@ -24,7 +24,7 @@ export function usdK(n: unknown): string {
 }
 
 /** The color of an item, by its place in a ranking. */
-export const ranked = (i: number): string => palette[i % palette.length]!
+export const rankColour = (i: number): string => palette[i % palette.length]!
 const palette = [
   '#3da5ff',
   '#34d399',

@@ -19,34 +19,37 @@ import { byYtd } from '../rungs/tables.ts'
 import { chosen, page, type Direction } from '../state.ts'
 import { donut, type Slice } from './donut.ts'
 import { ranking } from './ranking.ts'
-import { legend, othersColour, ranked, usdK } from './scale.ts'
+import { legend, othersColour, rankColour, usdK } from './scale.ts'
 import { chartWidth } from './width.ts'
 import { barText, comparison } from './words.ts'
 
-const total = (rows: Pick<Ranked, 'ytd'>[]): number => rows.reduce((sum, { ytd }) => sum + ytd, 0)
+const totalYtd = (rows: Pick<Ranked, 'ytd'>[]): number => rows.reduce((sum, { ytd }) => sum + ytd, 0)
 
-/** The slices of a chart: one for each of the first `named` rows, and one for all others. */
-export function shares(
+/** The slices of a chart: one for each of the first `maxNamed` rows, and one for all others. */
+export function slicesOf(
   rows: Pick<Ranked, 'name' | 'label' | 'ytd' | 'data'>[],
-  named: number,
+  maxNamed: number,
   others: string,
 ): Slice[] {
-  const rest = rows.slice(named)
-  const slices = rows
-    .slice(0, named)
-    .map(({ name, label, ytd, data }, i): Slice => ({ label: label ?? name, value: ytd, colour: ranked(i), to: data }))
+  const rest = rows.slice(maxNamed)
+  const slices = rows.slice(0, maxNamed).map(({ name, label, ytd, data }, i): Slice => ({
+    label: label ?? name,
+    value: ytd,
+    colour: rankColour(i),
+    to: data,
+  }))
   return rest.length
-    ? [...slices, { label: `${rest.length} ${others}`, value: total(rest), colour: othersColour }]
+    ? [...slices, { label: `${rest.length} ${others}`, value: totalYtd(rest), colour: othersColour }]
     : slices
 }
 
 export function shareCard(title: Markup | string, sub: string, rows: Ranked[], word: string): Markup {
-  const some = byYtd(rows.filter(({ ytd }) => ytd > 0))
+  const aboveZero = byYtd(rows.filter(({ ytd }) => ytd > 0))
   const ring = donut(
     chartWidth('narrow'),
-    shares(some, 8, 'more'),
-    usdK(total(some)),
-    `${withCommas(some.length)} ${word}`,
+    slicesOf(aboveZero, 8, 'more'),
+    usdK(totalYtd(aboveZero)),
+    `${withCommas(aboveZero.length)} ${word}`,
   )
   return card('hShare', title, sub, ring)
 }
@@ -57,28 +60,28 @@ export function moversCard({ rows, label, year }: Report): Markup {
   const counts = new Map<Direction | null, number>()
   for (const row of rows) counts.set(dirOf(row), (counts.get(dirOf(row)) ?? 0) + 1)
   counts.delete(null)
-  const all = withCommas([...counts.values()].reduce((sum, count) => sum + count, 0))
-  const isOpen = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
+  const allText = withCommas([...counts.values()].reduce((sum, count) => sum + count, 0))
+  const isUndecided = !counts.size && rows.some(row => row.isAlone || isUnknown(row))
   const slices = (Object.keys(DIR) as Direction[]).map((dir): Slice => {
     const value = counts.get(dir) ?? 0
     const { label: words, colour } = DIR[dir]
     const text = withCommas(value)
-    const way = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
-    return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${all}`, ...way }
+    const onPress = canNarrow ? { to: { dir }, isOn: chosen.direction === dir } : {}
+    return { label: words, value, colour, text, tip: html`<b>${words}</b><br>${text} of ${allText}`, ...onPress }
   })
   const sub = `${capital(segPlural())} by ${label.toLowerCase()}, ${year} against the same months of ${year - 1}.${canNarrow ? ' Tap one to list only those below.' : ''}`
   return card(
     'hMovers',
     'Growers and decliners',
     sub,
-    donut(chartWidth('narrow'), slices, isOpen ? '—' : all, segPlural()),
+    donut(chartWidth('narrow'), slices, isUndecided ? '—' : allText, segPlural()),
   )
 }
 
 export function leadCard(report: Report): Markup {
   const { rows, label, year, upto } = report
-  const top = byYtd(rows.filter(row => row.ytd > 0 && dirPass(row))).slice(0, 15)
-  const bars = top.map(row => {
+  const largestRows = byYtd(rows.filter(row => row.ytd > 0 && dirPass(row))).slice(0, 15)
+  const bars = largestRows.map(row => {
     const where = row.terr && !chosen.terr && html`<span class="muted"> · territory ${row.terr}</span>`
     return {
       label: row.name,
@@ -90,7 +93,7 @@ export function leadCard(report: Report): Markup {
     }
   })
   const what = page.VIEW === 'stores' ? 'Stores' : chosen.group ? 'Group' : segOn() ? segWords().title : 'Accounts'
-  const sub = html`The top ${top.length} by ${label.toLowerCase()} ${year}, ${spanWords(upto)}, coloured by how each compares with the same months of ${year - 1}.${dirNote()}`
+  const sub = html`The top ${largestRows.length} by ${label.toLowerCase()} ${year}, ${spanWords(upto)}, coloured by how each compares with the same months of ${year - 1}.${dirNote()}`
   const colours = legend(...(['up', 'down', 'new'] as const).map(dir => [DIR[dir].label, DIR[dir].colour] as const))
   return card('hLead', `${what} leaderboard`, sub, html`${ranking(chartWidth('wide'), bars)}${colours}`)
 }

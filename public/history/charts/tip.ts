@@ -40,11 +40,11 @@ export function wireTips(): void {
   })
   document.addEventListener('scroll', hide, { capture: true, passive: true })
   whenChanged(['drawn'], hide)
-  keepWidth()
+  redrawOnResize()
 }
 
 /** Charts are drawn for the width of the page, and drawn again when that has changed. */
-function keepWidth(): void {
+function redrawOnResize(): void {
   let drawnFor = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   whenChanged(['drawn'], () => {
@@ -53,8 +53,8 @@ function keepWidth(): void {
   addEventListener('resize', () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      const isOther = drawnFor && Math.abs($('main').clientWidth - drawnFor) > 40
-      if (!isOther || !page.YEARS.length || document.querySelector('.card.rnScreen')) return
+      const isResized = drawnFor && Math.abs($('main').clientWidth - drawnFor) > 40
+      if (!isResized || !page.YEARS.length || document.querySelector('.card.rnScreen')) return
       const { scrollX, scrollY } = window
       void changed('report').then(() => scrollTo(scrollX, scrollY))
     }, resizePause)

@@ -16,7 +16,7 @@ const modeKey = 'rn.histChart'
 export const setChartMode = (mode: string): boolean => device.write(modeKey, mode)
 const isBars = (): boolean => device.read(modeKey) === 'bars'
 
-const sources = {
+const sourceTexts = {
   product:
     "A product is only on the Revenue sheet — the Invoice tab carries a call's total, never its parts — so this is what the dealer reported selling of it, a guide.",
   purchases: 'Invoiced by V&O on each call, off the Invoice tab.',
@@ -31,22 +31,22 @@ export function trendCard(report: Report): Markup {
     ? ([0, 1, 2].map(ago => monthsOf(year - ago, inScope, 'revenue')) as [number[], number[], number[]])
     : [report.cur, report.prev, report.prev2]
   const isGuide = isGuideOnly || chosen.metric === 'revenue'
-  const isLive = !isGuide && page.PURCHASES.some(row => row.isLive && row.year === year && inScope(row))
-  const isPart = !isGuide && report.isUnread && page.LIVE.isRead
-  const sub = html`${sources[isGuideOnly ? 'product' : chosen.metric]}${
-    isLive && " After an account's last runsheet visit, the months are the app's own completed invoices."
-  }${isPart && " For stores that your login can't open, only the runsheets count, so the year is not complete."}`
-  const pick = (mode: string, words: string) =>
+  const hasDocuments = !isGuide && page.PURCHASES.some(row => row.isLive && row.year === year && inScope(row))
+  const isIncomplete = !isGuide && report.isUnread && page.LIVE.isRead
+  const sub = html`${sourceTexts[isGuideOnly ? 'product' : chosen.metric]}${
+    hasDocuments && " After an account's last runsheet visit, the months are the app's own completed invoices."
+  }${isIncomplete && " For stores that your login can't open, only the runsheets count, so the year is not complete."}`
+  const modeButton = (mode: string, words: string) =>
     html`<button type="button" value="${mode}" aria-pressed="${String(isBars() === (mode === 'bars'))}">${words}</button>`
   const control = html`<div class="switch shutHide noprint" role="group" aria-label="Drawn as" data-chart>
-    ${pick('line', 'Line')}${pick('bars', 'Bars')}
+    ${modeButton('line', 'Line')}${modeButton('bars', 'Bars')}
   </div>`
   const series = [
     { year, months: cur, colour: 'var(--accent)' },
     { year: year - 1, months: prev, colour: '#7a8fa8' },
     { year: year - 2, months: prev2, colour: '#4a5a6e' },
   ]
-  const months = { ...monthsShown(report, isGuide ? cur : null), ...(isPart && { fairN: 0 }) }
+  const months = { ...monthsShown(report, isGuide ? cur : null), ...(isIncomplete && { fairN: 0 }) }
   const drawing = isBars()
     ? html`${yearBars(series)}${legend(...series.map(({ year, colour }) => [String(year), colour] as const))}`
     : html`${areaChart(chartWidth('wide'), { year, cur, prev, ...months })}

@@ -16,13 +16,13 @@ const slot = width / 12
 export function yearBars(series: Series[]): Markup {
   const most = Math.max(1, ...series.flatMap(({ months }) => months))
   const y = (value: number) => px(top + (base - top) * (1 - value / most))
-  const bar = (slot - 6) / series.length
+  const barWidth = (slot - 6) / series.length
   const scale = [0, most / 2, most]
   const month = (i: number) =>
     series.map(
       ({ year, months, colour }, s) =>
         months[i]! > 0 &&
-        html`<rect x="${px(i * slot + 3 + s * bar)}" y="${y(months[i]!)}" width="${px(Math.max(1, bar - 1))}"
+        html`<rect x="${px(i * slot + 3 + s * barWidth)}" y="${y(months[i]!)}" width="${px(Math.max(1, barWidth - 1))}"
           height="${px(base - y(months[i]!))}" fill="${colour}"><title>${MON[i]} ${year}: ${usd(months[i])}</title></rect>`,
     )
   const readAloud = series.map(

@@ -5,13 +5,13 @@ import { $, assign, draw, html, type Markup, redraw, rnConfirm } from '../../the
 import { pushRung } from '../address.ts'
 import { changed } from '../changed.ts'
 import { showRung } from '../rungs/steps.ts'
-import { chosen, page, type Dealer, type Group } from '../state.ts'
+import { chosen, page, type Dealer, type ReportGroup } from '../state.ts'
 import { chooseGroup, groupOf, loadGroups } from './groups.ts'
 import { deleteGroup, saveGroup, type Draft } from './save.ts'
 
 let draft: Draft = newDraft(null)
 
-function newDraft(group: Group | null): Draft {
+function newDraft(group: ReportGroup | null): Draft {
   return {
     id: group?.id ?? crypto.randomUUID(),
     saved: group,
@@ -29,10 +29,10 @@ function isChanged(): boolean {
   return isOpen() && (name !== (saved?.name ?? '') || members.size !== had.length || had.some(key => !members.has(key)))
 }
 
-const mayGo = async (): Promise<boolean> => !isChanged() || askDiscard()
+const mayDiscard = async (): Promise<boolean> => !isChanged() || askDiscard()
 
-async function open(group: Group | null): Promise<void> {
-  if (!(await mayGo())) return
+async function open(group: ReportGroup | null): Promise<void> {
+  if (!(await mayDiscard())) return
   draft = newDraft(group)
   $('groupPanel').hidden = false
   $('groupPanel').querySelector<HTMLElement>('.members')!.hidden = !rnCanWork(page.ME?.role)
@@ -47,11 +47,11 @@ async function open(group: Group | null): Promise<void> {
 }
 
 async function close(): Promise<void> {
-  if (await mayGo()) $('groupPanel').hidden = true
+  if (await mayDiscard()) $('groupPanel').hidden = true
 }
 
 function drawList(): void {
-  const entry = ({ id, name, members }: Group) =>
+  const entry = ({ id, name, members }: ReportGroup) =>
     html`<button type="button" class="btn" value="${id}" aria-pressed="${String(id === chosen.group)}">
       ${name} <span class="muted">· ${members.length}</span>
     </button>`
@@ -60,11 +60,11 @@ function drawList(): void {
 
 function dealersFound(): Dealer[] {
   const text = boxOf('groupFind').value.trim().toLowerCase()
-  const showing = boxOf('groupShowing').value
+  const segmentShown = boxOf('groupShowing').value
   return [...page.DEALERS.values()]
     .filter(({ name, manufacturer, dealer_group, segment }) => {
-      const isMatch = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
-      return isMatch && (!showing || segment === showing)
+      const hasText = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
+      return hasText && (!segmentShown || segment === segmentShown)
     })
     .sort((a, b) => a.name.localeCompare(b.name))
 }
@@ -85,9 +85,9 @@ function drawDealers(): void {
 
 const drawCount = () => redraw($('groupTicked'), `${draft.members.size} selected`)
 
-function tick(boxes: Iterable<HTMLInputElement>, on?: boolean): void {
+function tick(boxes: Iterable<HTMLInputElement>, isTicked?: boolean): void {
   for (const box of boxes) {
-    if (on !== undefined) box.checked = on
+    if (isTicked !== undefined) box.checked = isTicked
     if (box.checked) draft.members.add(box.value)
     else draft.members.delete(box.value)
   }
@@ -133,7 +133,7 @@ export function wireGroups(): void {
   })
   $('groupList').addEventListener('click', async event => {
     const button = (event.target as Element).closest('button')
-    if (button && (await mayGo())) await showGroup(button.value)
+    if (button && (await mayDiscard())) await showGroup(button.value)
   })
   $('groupNew').addEventListener('click', () => void open(null))
   $('groupClose').addEventListener('click', () => void close())

@@ -10,10 +10,10 @@ import { groupOf } from './groups.ts'
 export function groupCard(report: Report): Markup {
   const { rows, year, upto, label } = report
   const missing = page.MEMBERS.size - rows.length
-  const gone =
+  const missingWords =
     missing > 0 &&
     html` <span class="gold">${counted(missing, 'member')} of the group ${missing === 1 ? 'is' : 'are'} no longer in the loaded history.</span>`
-  const sub = html`${counted(rows.length, 'dealer')} you put in this group, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}.${gone}`
+  const sub = html`${counted(rows.length, 'dealer')} you put in this group, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}.${missingWords}`
   const edit = html`<button type="button" class="btn shutHide noprint" data-edit-group>Edit group</button>`
   return card('hRank', groupOf(chosen.group)?.name ?? '', sub, rankedTable(rows, 'acct', report), edit)
 }

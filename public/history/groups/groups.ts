@@ -1,12 +1,12 @@
 // Sets of dealers that somebody has put together by hand.
 import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { chosen, page, type Group } from '../state.ts'
+import { chosen, page, type ReportGroup } from '../state.ts'
 
-const byName = (groups: Group[]): Group[] => groups.toSorted((a, b) => a.name.localeCompare(b.name))
+const byName = (groups: ReportGroup[]): ReportGroup[] => groups.toSorted((a, b) => a.name.localeCompare(b.name))
 
 /** Reads the distributor's groups. If that fails, those known so far stay, with the one that was just saved. */
-export async function loadGroups(saved?: Group): Promise<void> {
+export async function loadGroups(saved?: ReportGroup): Promise<void> {
   const { data, error } = await rnFetchAll(() =>
     client.from('rn_report_groups').select().eq('distributor_id', page.ME!.distributor_id!),
   )
@@ -14,7 +14,7 @@ export async function loadGroups(saved?: Group): Promise<void> {
   page.GROUPS = byName(error ? known : data)
 }
 
-export const groupOf = (id: string | null): Group | undefined => page.GROUPS.find(group => group.id === id)
+export const groupOf = (id: string | null): ReportGroup | undefined => page.GROUPS.find(group => group.id === id)
 
 /** Narrows the report to a group's dealers. With null, the report is on all dealers again. */
 export function chooseGroup(id: string | null): void {

@@ -13,13 +13,13 @@ import { chosen, isStorePage, page } from '../state.ts'
 import { boardCard, storesCard, terrRows, topCard } from './ranked.ts'
 
 type Card = Markup | null | false
-export type Line = Card | [Card, Card]
+export type CardRow = Card | [Card, Card]
 
-export function cardsOf(report: Report): Line[] {
+export function cardsOf(report: Report): CardRow[] {
   // Products are always shown by what was reported sold, whichever figure is chosen.
   const sales = { ...report, upto: activeMonths(report.year, 'revenue') }
   if (chosen.product) return [[trendCard(sales), productShareCard(sales)], productCard(sales), lineCard(sales)]
-  const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [soldWords()]
+  const products = isStorePage() ? [] : page.SOLD.isRead ? productBlock(sales) : [salesPendingWords()]
   if (chosen.dealer)
     return [[trendCard(report), dealerMixCard(sales)], callsCard(report), monthsCard(report), ...products]
   // If all purchases of the year are on documents that were not read, the charts would be empty, so they are left out.
@@ -33,7 +33,7 @@ export function cardsOf(report: Report): Line[] {
 }
 
 /** Shown in place of the products until they are read. */
-const soldWords = (): Markup =>
+const salesPendingWords = (): Markup =>
   html`<p class="card muted">${
     page.SOLD.error === null
       ? 'Reading what the dealers reported selling…'

@@ -3,7 +3,7 @@ import { $, draw, html, rnMakeCollapsible, rnShutSet } from '../../theme/index.t
 import { changed, whenChanged } from '../changed.ts'
 import { reportOf } from '../report.ts'
 import { chosen, isStorePage, page } from '../state.ts'
-import { cardsOf, type Line } from './cards.ts'
+import { cardsOf, type CardRow } from './cards.ts'
 import { drawHead } from './head.ts'
 
 export function wireDrawing(): void {
@@ -17,29 +17,29 @@ async function drawReport(): Promise<void> {
   // The dealer may have been known from test documents alone, which no longer count.
   if (!page.DEALERS.has(chosen.dealer ?? '')) chosen.dealer = null
   const report = reportOf()
-  const goOn = keepFocus()
+  const restoreFocus = keepFocus()
   drawHead(report)
-  draw($('body'), html`${cardsOf(report).map(line)}`)
+  draw($('body'), html`${cardsOf(report).map(cardRowHtml)}`)
   foldCards()
-  goOn()
+  restoreFocus()
   await changed('drawn')
 }
 
-const line = (cards: Line) => (Array.isArray(cards) ? html`<div class="pair">${cards}</div>` : cards)
+const cardRowHtml = (cards: CardRow) => (Array.isArray(cards) ? html`<div class="pair">${cards}</div>` : cards)
 
 /** Answers a function that gives the focus back to the same control after the redraw. */
 function keepFocus(): () => void {
-  const holder = document.activeElement
-  const card = holder?.closest('#body .card')
-  if (!holder || !card) return () => {}
+  const focused = document.activeElement
+  const card = focused?.closest('#body .card')
+  if (!focused || !card) return () => {}
   return () => {
-    const same = [...document.querySelectorAll<HTMLElement>(`#${card.id} ${holder.localName}`)]
-    same.find(({ textContent }) => textContent === holder.textContent)?.focus({ preventScroll: true })
+    const candidates = [...document.querySelectorAll<HTMLElement>(`#${card.id} ${focused.localName}`)]
+    candidates.find(({ textContent }) => textContent === focused.textContent)?.focus({ preventScroll: true })
   }
 }
 
 /** The ids of cards that have been on the page: they stay open or folded as the reader left them. */
-let seen = new Set<string>()
+let seenCards = new Set<string>()
 
 /** Lets the cards fold; they begin open. A store's page is short and needs no folding. */
 function foldCards(): void {
@@ -47,8 +47,8 @@ function foldCards(): void {
   window.RN_CARD_SCREENS = true
   const cards = [$('headCard'), ...$('body').querySelectorAll<HTMLElement>('.card')]
   for (const card of cards) {
-    if (!seen.has(card.id)) rnShutSet().add(`!${card.id}`)
-    seen.add(card.id)
+    if (!seenCards.has(card.id)) rnShutSet().add(`!${card.id}`)
+    seenCards.add(card.id)
     rnMakeCollapsible(card)
   }
 }

@@ -54,24 +54,24 @@ function tiles(report: Report): Markup {
   const isPurchases = chosen.metric === 'purchases'
   const ytd = soFar(cur, upto)
   const pytd = sameMonths(year, upto)
-  const other = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
+  const otherFigure = soFar(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
   const name = `${label} ${year}${upto < 12 ? ' to date' : ''}`
   const span = spanWords(upto)
   // Whether a tile shows a dash, because unread documents would add to its figure. If no documents could be read at all, the part from the old
   // runsheets is shown, and marked as such.
   const isHidden = (figure: number, isPart = isUnread) => isPart && (page.LIVE.isRead || !figure)
-  const unread = page.LIVE.isRead ? 'not open to your login' : `not read: ${page.LIVE.error}`
-  const alone = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
+  const unreadWords = page.LIVE.isRead ? 'not open to your login' : `not read: ${page.LIVE.error}`
+  const runsheetsAloneWords = isUnread && !page.LIVE.isRead ? ', the runsheets alone' : ''
   const invoiced = (key: string, figure: number, line: string) =>
-    isHidden(figure) ? tile(key, '—', unread) : tile(key, usd(figure), `${line}${alone}`)
+    isHidden(figure) ? tile(key, '—', unreadWords) : tile(key, usd(figure), `${line}${runsheetsAloneWords}`)
   const calls = visitsOf(year, inScope)
-  const isLate = upto < activeMonths(year, 'purchases')
-  const left = isLate ? ' · later months not reported' : partialWords(year, upto)
+  const areReportsLate = upto < activeMonths(year, 'purchases')
+  const leftOutWords = areReportsLate ? ' · later months not reported' : partialWords(year, upto)
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
     isPurchases
-      ? invoiced(name, ytd, `${span}${left} · invoiced by V&O`)
-      : tile(name, ytd || upto ? usd(ytd) : '—', `${span}${left} · rep-reported guide`),
+      ? invoiced(name, ytd, `${span}${leftOutWords} · invoiced by V&O`)
+      : tile(name, ytd || upto ? usd(ytd) : '—', `${span}${leftOutWords} · rep-reported guide`),
     tile(
       `Same months ${year - 1}`,
       isPurchases && (isHidden(pytd, isUnreadBefore) || (isUnread && !pytd)) ? '—' : usdBefore(pytd, upto),
@@ -81,12 +81,12 @@ function tiles(report: Report): Markup {
     isPurchases
       ? tile(
           'Revenue guide',
-          other ? usd(other) : page.SOLD.isRead || page.SOLD.error !== null ? '—' : '…',
+          otherFigure ? usd(otherFigure) : page.SOLD.isRead || page.SOLD.error !== null ? '—' : '…',
           'what the dealer reported selling',
         )
-      : invoiced('Purchases', other, `what V&O invoiced${isLate ? `, ${span}` : ''}`),
+      : invoiced('Purchases', otherFigure, `what V&O invoiced${areReportsLate ? `, ${span}` : ''}`),
     isHidden(calls)
-      ? tile('Calls', '—', unread)
+      ? tile('Calls', '—', unreadWords)
       : tile('Calls', withCommas(calls), `visits on the cards${documents}, ${year}`),
     whoTile(rows.length),
   ]}`
@@ -117,12 +117,12 @@ function title(): string {
     const product = chosen.product ? `${productShown()} at ` : ''
     return `Dashboard — ${product}${segOn() ? `${segPlural()} in ` : ''}${rungName()}`
   }
-  const own = {
+  const ownTitle = {
     rep: `Revenue reporting — ${storeName()}`,
     store: 'Your KX Program',
     stores: 'Your KX Program — all your stores',
   }[page.VIEW]
-  return chosen.product ? `${own} — ${productShown()}` : own
+  return chosen.product ? `${ownTitle} — ${productShown()}` : ownTitle
 }
 
 /** What the people of a store call their store. */
@@ -130,14 +130,14 @@ const myWord = (): string =>
   segmentOf(page.DEALERS.get(page.MINE ?? '')) === 'independent' ? 'Your shop' : 'Your dealership'
 
 function crumb(): Markup {
-  const step = (to: string, words: string) => html`<button type="button" data-up="${to}">${words}</button>`
+  const stepButton = (to: string, words: string) => html`<button type="button" data-up="${to}">${words}</button>`
   const product = chosen.product && html` › ${productShown()}`
-  if (page.VIEW === 'stores') return html`${step('', 'Your stores')}${product}`
-  if (isStorePage()) return html`${step('', myWord())}${product}`
-  return html`<a href="app.html">Home</a> › ${step('all', page.EVERYWHERE ? 'All territories' : 'Your territories')}
+  if (page.VIEW === 'stores') return html`${stepButton('', 'Your stores')}${product}`
+  if (isStorePage()) return html`${stepButton('', myWord())}${product}`
+  return html`<a href="app.html">Home</a> › ${stepButton('all', page.EVERYWHERE ? 'All territories' : 'Your territories')}
     ${segOn() && html` <span class="pill">${segWords().title}</span>`}
-    ${chosen.group && html` › ${step('group', groupName())}`} ${chosen.terr && html` › ${step('terr', chosen.terr)}`}
-    ${chosen.dealer && html` › ${step('dealer', page.DEALERS.get(chosen.dealer)!.name)}`}${product}`
+    ${chosen.group && html` › ${stepButton('group', groupName())}`} ${chosen.terr && html` › ${stepButton('terr', chosen.terr)}`}
+    ${chosen.dealer && html` › ${stepButton('dealer', page.DEALERS.get(chosen.dealer)!.name)}`}${product}`
 }
 
 /** Draws the button “Back”, and the link to the dealer's account. */
@@ -147,7 +147,7 @@ function drawLinks(): void {
   $('backUp').textContent = isToAccount ? '‹ Back to the account' : '‹ Back'
   $('backUp').title = isToAccount ? `Back to ${storeName()}` : "Back to your dealership's own page"
   const account = page.VIEW === 'report' ? accountUrl(page.DEALERS.get(chosen.dealer ?? '')) : null
-  const way = $<HTMLAnchorElement>('openAccount')
-  way.hidden = !account
-  if (account) way.href = account
+  const openAccountLink = $<HTMLAnchorElement>('openAccount')
+  openAccountLink.hidden = !account
+  if (account) openAccountLink.href = account
 }

@@ -9,7 +9,7 @@ import { byYtd, rankedTable } from './tables.ts'
 /** How many more accounts each press on “See more” shows. */
 export const rowsPerPress = 50
 
-const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
+const comparedWords = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
 
 /** A row for each territory, with the sums of its dealers. Dealers without a territory are left out. */
 export function terrRows({ rows }: Report): Ranked[] {
@@ -24,8 +24,8 @@ export function terrRows({ rows }: Report): Ranked[] {
 export function boardCard(what: string, report: Report): Markup {
   const { label, year, upto } = report
   const rows = report.rows.filter(dirPass)
-  const nothing = rows.some(({ ytd }) => !ytd) && ' A row at nothing has no cards for this year.'
-  const sub = html`${label} ${year}, ${spanWords(upto)}, ranked. ${compared(report)}${nothing}${dirNote()}`
+  const nothingWords = rows.some(({ ytd }) => !ytd) && ' A row at nothing has no cards for this year.'
+  const sub = html`${label} ${year}, ${spanWords(upto)}, ranked. ${comparedWords(report)}${nothingWords}${dirNote()}`
   return card('hRank', what, sub, rankedTable(rows, 'dealer', report))
 }
 
@@ -33,27 +33,27 @@ export function boardCard(what: string, report: Report): Markup {
 export function topCard(report: Report): Markup {
   const { label, year, upto } = report
   const { title, one } = segWords()
-  const pick = (top: typeof chosen.top, words: string) =>
+  const rankedByButton = (top: typeof chosen.top, words: string) =>
     html`<button type="button" value="${top}" aria-pressed="${String(chosen.top === top)}">${words}</button>`
   const control = html`<div class="switch shutHide noprint" role="group" aria-label="Ranked by" data-top>
-    ${pick('acct', title)}${pick('terr', 'Territories')}
+    ${rankedByButton('acct', title)}${rankedByButton('terr', 'Territories')}
   </div>`
   if (chosen.top === 'terr') {
     const rows = terrRows(report).filter(({ ytd, pytd, prior }) => ytd || pytd || prior)
-    const sub = html`${label} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${compared(report)}`
+    const sub = html`${label} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${comparedWords(report)}`
     return card('hRank', 'Territories', sub, rankedTable(rows, 'terr', report), control)
   }
   const rows = byYtd(report.rows.filter(row => (row.ytd || row.pytd || row.visits) && dirPass(row)))
   const shown = rows.slice(0, chosen.more)
-  const left = rows.length - shown.length
+  const notShown = rows.length - shown.length
   const sub = html`Every ${one} in every territory you can see, ranked by ${label.toLowerCase()} ${year},
   ${spanWords(upto)}. ${shown.length} of ${rows.length} shown.${dirNote()}`
-  const more =
-    left > 0 &&
+  const moreButton =
+    notShown > 0 &&
     html`<p class="row noprint">
-      <button type="button" class="btn" data-more>See ${Math.min(left, rowsPerPress)} more</button>
+      <button type="button" class="btn" data-more>See ${Math.min(notShown, rowsPerPress)} more</button>
     </p>`
-  return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${more}`, control)
+  return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${moreButton}`, control)
 }
 
 /** The stores that a login oversees, ranked. The text above them names the stores without any history. */

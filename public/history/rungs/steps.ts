@@ -68,8 +68,8 @@ export function wireSteps(): void {
   const onPress = (event: Event) => {
     const target = event.target as Element
     if (target.closest('a') || changeView(target.closest('button'))) return
-    const way = target.closest<HTMLElement | SVGElement>('.click')
-    if (way) drill(way.dataset)
+    const pressed = target.closest<HTMLElement | SVGElement>('.click')
+    if (pressed) drill(pressed.dataset)
   }
   $('body').addEventListener('click', onPress)
   // On a store's page the list of products is below the report, in an element of its own.

@@ -19,19 +19,19 @@ export const withBar = (figure: number, largest: number): Markup =>
   html`<span class="share" style="--w:${Math.round((Math.max(0, figure) / Math.max(1, largest)) * maxBarWidth)}"></span
     >${usd(figure)}`
 
-const unknown = html`<span class="muted">—</span>`
+const dash = html`<span class="muted">—</span>`
 
 export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
-  const all = addUp(rows)
+  const totals = addUp(rows)
   const figures = (row: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnread' | 'isAlone'>, first: Markup) => {
     const { ytd, pytd, prior, visits } = row
-    return html`<td class="n">${isUnknown(row) && !ytd ? unknown : first}</td>
-      <td class="n">${isUnknown(row) && !pytd ? unknown : usdBefore(pytd, !row.isAlone)}</td>
-      <td class="n">${isUnknown(row) ? unknown : pctCell(pct(ytd, pytd))}</td>
-      <td class="n">${isUnknown(row) && !prior ? unknown : usd(prior)}</td>
-      <td class="n">${row.isUnread && !visits ? unknown : withCommas(visits)}</td>`
+    return html`<td class="n">${isUnknown(row) && !ytd ? dash : first}</td>
+      <td class="n">${isUnknown(row) && !pytd ? dash : usdBefore(pytd, !row.isAlone)}</td>
+      <td class="n">${isUnknown(row) ? dash : pctCell(pct(ytd, pytd))}</td>
+      <td class="n">${isUnknown(row) && !prior ? dash : usd(prior)}</td>
+      <td class="n">${row.isUnread && !visits ? dash : withCommas(visits)}</td>`
   }
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
   return html`<div class="scroll">
@@ -67,7 +67,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           ${kind === 'acct' && html`<td></td>`}
           <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
           ${kind === 'terr' && html`<td class="n">${rows.reduce((total, { dealers }) => total + (dealers ?? 0), 0)}</td>`} ${kind === 'acct' && html`<td></td>`}
-          ${figures(all, html`${usd(all.ytd)}`)}
+          ${figures(totals, html`${usd(totals.ytd)}`)}
         </tr>
       </tfoot>
     </table>

@@ -10,16 +10,17 @@ import { boxClasses, keepsText, saveBox, shownIn } from './typed.ts'
 
 export type Field = 'retail_price' | 'additional_parts' | 'labor_rate' | 'labor_time' | 'labor_price'
 
-interface Kind {
+interface FieldFacts {
   label: string
   /** What a message calls the figure. */
   words: string
+  /** The column with the store's own figure. */
   own: keyof Line
   /** The figure that applies while the store has set none. */
   inForce?: keyof Line
 }
 
-export const fields: Record<Field, Kind> = {
+export const fields: Record<Field, FieldFacts> = {
   retail_price: { label: 'Retail $', words: 'the retail', own: 'retail_price', inForce: 'retail_parts' },
   additional_parts: { label: "Add'l parts $", words: 'additional parts', own: 'additional_parts' },
   labor_rate: {
@@ -91,15 +92,15 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
       noteSaved()
       return say('That part is not on your shelf.')
     }
-    const own = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
+    const toSend = (one: Field) => (one === field ? figure : figureOf(line, fields[one].own)) as number
     const before = possibleValues.get(name) ?? []
     const answer = await client.rpc('rn_my_account_line_set', {
       p_part_no: part,
-      p_retail_price: own('retail_price'),
-      p_additional_parts: own('additional_parts'),
-      p_labor_rate: own('labor_rate'),
-      p_labor_time: own('labor_time'),
-      p_labor_price: own('labor_price'),
+      p_retail_price: toSend('retail_price'),
+      p_additional_parts: toSend('additional_parts'),
+      p_labor_rate: toSend('labor_rate'),
+      p_labor_time: toSend('labor_time'),
+      p_labor_price: toSend('labor_price'),
       p_effective_from: from as string,
       p_seen: { [field]: before },
     })
@@ -110,15 +111,15 @@ export function saveLine(box: HTMLInputElement, from: string | null, place: () =
     if (answer.error) return say(`Not saved: ${answer.error.message}`)
     noteSaved()
     const outcome = answer.data as unknown as Outcome
-    const stands = outcome.others ? outcome.others[field]! : figure
+    const storedFigure = outcome.others ? outcome.others[field]! : figure
     // The present figure is noted in the list right away, because reading the list again may fail.
-    assign(line, { [fields[field].own]: stands })
-    possibleValues.set(name, [stands])
+    assign(line, { [fields[field].own]: storedFigure })
+    possibleValues.set(name, [storedFigure])
     if (outcome.others && box.value.trim() === text) box.value = storedIn(line, field)
     await Promise.all([loadLines(), loadSpans()])
     if (outcome.others)
       return say(
-        `This has changed since you opened it: ${sayValueNow(`${fields[field].words} on ${part}`, stands)}. ${TYPE_AGAIN}`,
+        `This has changed since you opened it: ${sayValueNow(`${fields[field].words} on ${part}`, storedFigure)}. ${TYPE_AGAIN}`,
       )
     say(savedWords(part, field, isUnheard || outcome.changed.length > 0, outcome), 'ok')
   })

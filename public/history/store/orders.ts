@@ -30,6 +30,7 @@ export function orderBox(days: Days, reading: Penetration): Markup {
     inputmode="numeric" autocomplete="off" aria-label="Customer-pay ROs, ${daysWords(days)}" title="${titleOf(days, reading)}">`
 }
 
+/** What a save did to earlier counts for some of the same days: how many it deleted, and those that it shortened, as they were before. */
 interface Outcome {
   removed: number
   trimmed: { from_date: string; to_date: string; ro_count: number }[]
@@ -43,11 +44,11 @@ function savedWords(days: Days, orders: number | null, { removed, trimmed }: Out
     orders === null
       ? `Cleared the count for ${daysWords(days)}${cleared}`
       : `Saved ${withCommas(orders)} customer-pay ROs for ${daysWords(days)}${replaced}`
-  const kept = trimmed.map(
+  const keptWords = trimmed.map(
     ({ from_date, to_date, ro_count }) =>
       `the ${daysWords({ from: from_date, to: to_date })} entry (${withCommas(ro_count)}) kept only outside this period`,
   )
-  return `${done}${kept.length ? ` — ${kept.join('; ')}` : ''}.`
+  return `${done}${keptWords.length ? ` — ${keptWords.join('; ')}` : ''}.`
 }
 
 async function save(days: Days, text: string, noteSaved: () => void): Promise<void> {
@@ -76,14 +77,14 @@ export function keepTyping(drawRows: () => void): void {
   isDrawing = false
   rnKeypad.claim($('rrSums'))
   if (!(focused instanceof HTMLInputElement) || focused.isConnected) return
-  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
-  if (!same) return
-  same.focus({ preventScroll: true })
+  const newBox = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(focused.name)}"]:enabled`)
+  if (!newBox) return
+  newBox.focus({ preventScroll: true })
   // The new box has taken the focus with its text selected, so the next key would replace the text. Emptying the box first removes the selection,
   // unless the text was selected before, too.
-  if (selected !== focused.value) same.value = ''
-  same.value = focused.value
-  same.dispatchEvent(new Event('input', { bubbles: true }))
+  if (selected !== focused.value) newBox.value = ''
+  newBox.value = focused.value
+  newBox.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
 export function wireOrders(): void {

@@ -18,7 +18,7 @@ import {
 import { laborCost, lineOf, ownLaborCost, soldSpans, store, type Line } from './state.ts'
 import { daysWords, dollars, ordersCell, ordersFrom, price, rateCell } from './words.ts'
 
-const fixed = (figure: number | null | undefined): string => toCents(figure ?? 0).toFixed(2)
+const twoDecimals = (figure: number | null | undefined): string => toCents(figure ?? 0).toFixed(2)
 
 function profit(line: Line | undefined): number | null {
   if (line?.cost_with_incentives === undefined || line.cost_with_incentives === null) return null
@@ -27,7 +27,7 @@ function profit(line: Line | undefined): number | null {
 }
 
 function tiles(line: Line | undefined): Markup {
-  const own = ownLaborCost()
+  const ownCost = ownLaborCost()
   const markup = line?.markup_in_force ?? null
   const markupWords = markup === null ? 'its cost is not known here' : `${(markup * 100).toFixed(0)}% over cost`
   const retail = line?.retail_price === null ? markupWords : 'set by you'
@@ -35,15 +35,21 @@ function tiles(line: Line | undefined): Markup {
     tile(
       'Cost to you',
       price(line?.cost_with_incentives),
-      `per service, spiff of $${fixed(line?.incentive_per_service)} included`,
+      `per service, spiff of $${twoDecimals(line?.incentive_per_service)} included`,
     ),
     tile('Retail', price(line?.retail_parts), line ? retail : ''),
-    tile('Labor', price(line?.labor_charge), `${line?.labor_time ?? 0} hr at $${fixed(line?.labor_rate_in_force)}`),
+    tile(
+      'Labor',
+      price(line?.labor_charge),
+      `${line?.labor_time ?? 0} hr at $${twoDecimals(line?.labor_rate_in_force)}`,
+    ),
     tile('Per service', price(line ? line.total_service : 0), 'parts + additional + labor'),
     tile(
       'Profit per service',
       price(profit(line)),
-      own === null ? 'parts and labor at the $35 default labor cost' : `parts and labor at your $${fixed(own)}/hr`,
+      ownCost === null
+        ? 'parts and labor at the $35 default labor cost'
+        : `parts and labor at your $${twoDecimals(ownCost)}/hr`,
     ),
   ]}`
 }
@@ -107,20 +113,20 @@ let partOfBoxes: string | null = null
 
 function drawBoxes(part: string): void {
   const host = $('rrPrices')
-  const fresh = document.createElement('div')
+  const newBoxes = document.createElement('div')
   draw(
-    fresh,
+    newBoxes,
     html`${(Object.keys(fields) as Field[]).map(
       field => html`<label class="f">${fields[field].label}${lineBox(part, field)}</label>`,
     )}`,
   )
   if (partOfBoxes !== part) {
-    host.replaceChildren(...fresh.childNodes)
+    host.replaceChildren(...newBoxes.childNodes)
     $<HTMLInputElement>('rrFrom').value = rnToday()
     $('rrMsg').textContent = ''
   }
   partOfBoxes = part
-  for (const next of fresh.querySelectorAll('input')) {
+  for (const next of newBoxes.querySelectorAll('input')) {
     const box = host.querySelector<HTMLInputElement>(`[name="${CSS.escape(next.name)}"]`)!
     const { className, title, placeholder, value } = next
     assign(box, { className, title, placeholder, ...(box !== document.activeElement && { value }) })

@@ -12,7 +12,7 @@ export const { changed: storeChanged, whenChanged: whenStoreChanged } = changes<
 /** The usual words under the report's title, for when there is no error to show there. */
 let usualSub: string | null = null
 
-function sayOfReport(problem: string | null): void {
+function showReadProblem(problem: string | null): void {
   const line = $('cproSub')
   usualSub ??= line.textContent
   line.textContent = problem ? `Could not read your program: ${problem}` : usualSub
@@ -30,7 +30,7 @@ export const loadSpans = newest(
     ]),
   async ([spans, counts]) => {
     const error = spans.error ?? counts.error
-    sayOfReport(error?.message ?? null)
+    showReadProblem(error?.message ?? null)
     if (error) return false
     store.SPANS = spansOf(spans.data as unknown as SpanRow[], rnToday())
     store.COUNTS = counts.data

@@ -53,13 +53,13 @@ function columnsOf(spans: Span[], periods: Period[]): Column[] {
 
 const costUnknown = 'its cost is not known here'
 
-function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
+function lastVisitTiles({ spans, closed, ...days }: Period, all: Span[]): Markup {
   const { services, revenue, purchases, incentives, gross, isUncosted } = tally(wholeShares(spans), laborCost())
   const reading = penetration(days, store.COUNTS, all)
   const { orders, counted, isPartial } = reading
   const putOnShelf = spans.reduce((total, { putNow }) => total + putNow, 0)
-  const entered = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
-  const missing = html`<span class="muted">not entered</span>`
+  const enteredWords = isPartial ? `${counted} of ${reading.days} days counted` : 'for the period'
+  const notEntered = html`<span class="muted">not entered</span>`
   return html`${[
     tile('This visit', usD(closed), `${many(spans.length, 'product')} counted`),
     tile('Period', `${usMD(days.from)} – ${usMD(days.to)}`, `${many(reading.days, 'day')} since the visit before`),
@@ -76,31 +76,34 @@ function lastVisit({ spans, closed, ...days }: Period, all: Span[]): Markup {
     tile('Went on the shelf', num1(putOnShelf), 'on this visit'),
     tile(
       'Customer-pay ROs (CPROs)',
-      orders === null ? missing : num1(orders),
-      orders === null ? 'type it under the column below' : entered,
+      orders === null ? notEntered : num1(orders),
+      orders === null ? 'type it under the column below' : enteredWords,
     ),
     tile('KX penetration', rate(reading) ?? dash, 'services per CPRO'),
   ]}`
 }
 
-const shown = (sums: Tally): string => (store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure]))
+const figureText = (sums: Tally): string =>
+  store.figure === 'services' ? num1(sums.services) : usd(sums[store.figure])
+/** Whether a cell shows a dash, because the figure is 0 services, or not known. */
 const isNothing = (sums: Tally): boolean =>
   store.figure === 'services'
     ? !sums.services
     : sums[store.figure] === null || (['purchases', 'incentives'].includes(store.figure) && sums.isUncosted)
-const sumCell = (sums: Tally): Markup => (isNothing(sums) ? dash : html`<b>${shown(sums)}</b>`)
+const sumCell = (sums: Tally): Markup => (isNothing(sums) ? dash : html`<b>${figureText(sums)}</b>`)
 
 function cell(sums: Tally | undefined): Markup {
   if (!sums || isNothing(sums)) return html`<td class="n">${dash}</td>`
   const figure = sums.isStocked
-    ? html`<span class="muted" title="stocked since the last count, not counted yet">${shown(sums)}</span>`
-    : shown(sums)
+    ? html`<span class="muted" title="stocked since the last count, not counted yet">${figureText(sums)}</span>`
+    : figureText(sums)
   return html`<td class="n">${figure}</td>`
 }
 
 interface Product {
   part: string
   name: string
+  /** One for each column; undefined where none of the product sold. */
   sums: (Tally | undefined)[]
   total: Tally
 }
@@ -144,8 +147,8 @@ function productRow({ part, name, sums, total }: Product): Markup {
 
 function closingRows(columns: Column[], readings: Penetration[], spans: Span[]): Markup {
   const cost = laborCost()
-  const all = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
-  const overall = penetration(all, store.COUNTS, spans)
+  const wholeSpan = { from: columns[0]!.from, to: columns.findLast(({ isAhead }) => !isAhead)?.to ?? '' }
+  const overall = penetration(wholeSpan, store.COUNTS, spans)
   const total = tally(
     columns.flatMap(({ shares }) => shares),
     cost,
@@ -182,7 +185,7 @@ function closingRows(columns: Column[], readings: Penetration[], spans: Span[]):
   ]}`
 }
 
-function about(): Markup {
+function aboutReport(): Markup {
   const byMonth =
     store.by === 'month' &&
     html`<b>Monthly figures are prorated.</b> We measure what sold between two of our counts; where that period crosses a
@@ -197,7 +200,7 @@ function about(): Markup {
   $${cost}/hr${ownLaborCost() === null && ' — a default until you enter yours'}.`
 }
 
-function note(): string {
+function figureWords(): string {
   const what = {
     purchases: 'what you paid V&O for what sold, incentives included · ',
     incentives: 'the incentives priced into what sold, paid back to your advisors and technicians · ',
@@ -239,9 +242,9 @@ export function drawReport(): void {
   const columns = columnsOf(spans, periods)
   const last = periods.findLast(({ closed }) => closed)
   $('rrTiles').hidden = !last
-  if (last) draw($('rrTiles'), lastVisit(last, spans))
+  if (last) draw($('rrTiles'), lastVisitTiles(last, spans))
   markChosen('rrFigure', store.figure)
-  $('rrNote').textContent = note()
+  $('rrNote').textContent = figureWords()
   $('rrNone').hidden = columns.length > 0
   $('rrTable').hidden = !columns.length
   if (!columns.length) return
@@ -260,11 +263,11 @@ export function drawReport(): void {
   draw($('rrRows'), html`${productsOf(columns).map(productRow)}`)
   keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
   rnKeypad.claim($('rrTable'))
-  draw($('rrAbout'), about())
+  draw($('rrAbout'), aboutReport())
   const left = columns.length - maxPrinted
-  const latest = left > 0 && `The latest ${maxPrinted} periods. The total counts ${left} more before them. `
+  const latestWords = left > 0 && `The latest ${maxPrinted} periods. The total counts ${left} more before them. `
   // These words are a row of the table, so that they are printed on the same sheet as the sums.
-  draw($('rrPaper'), html`<tr><td colspan="${maxPrinted + 4}">${latest}${about()}</td></tr>`)
+  draw($('rrPaper'), html`<tr><td colspan="${maxPrinted + 4}">${latestWords}${aboutReport()}</td></tr>`)
   drawLaborCost()
   showLatest(columns)
 }

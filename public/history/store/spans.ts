@@ -37,6 +37,7 @@ export interface Span extends Days {
   /** The day of the call that ended the span; null if it still runs. */
   closed: string | null
   sold: number
+  /** How many units the call that ended the span put on the shelf. */
   putNow: number
   services: number
   retail: number | null
@@ -69,16 +70,16 @@ export interface Count extends Days {
   orders: number
 }
 
-const day = 86_400_000
+const dayMs = 86_400_000
 
 /** How many days a period has; 0 if it ends before it begins. */
 export const daysIn = ({ from, to }: Days): number =>
-  Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day) + 1)
+  Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / dayMs) + 1)
 
 export const isSame = (one: Days, other: Days): boolean => one.from === other.from && one.to === other.to
 
 /** The days that are in both periods; null if there are none. */
-export function overlap(one: Days, other: Days): Days | null {
+export function overlapOf(one: Days, other: Days): Days | null {
   const from = one.from > other.from ? one.from : other.from
   const to = one.to < other.to ? one.to : other.to
   return from <= to ? { from, to } : null
@@ -137,8 +138,8 @@ export function periodsOf(spans: Span[], today: string): Period[] {
   const closed = [...groups.keys()].sort()
   const first = (some: Span[]) => some.map(({ from }) => from).sort()[0]!
   const periods: Period[] = closed.map((date, i) => {
-    const of = groups.get(date)!
-    return { closed: date, from: closed[i - 1] ?? first(of), to: dayBefore(date), spans: of }
+    const own = groups.get(date)!
+    return { closed: date, from: closed[i - 1] ?? first(own), to: dayBefore(date), spans: own }
   })
   if (open) periods.push({ closed: null, from: closed.at(-1) ?? first(open), to: dayBefore(today), spans: open })
   return periods
@@ -147,7 +148,7 @@ export function periodsOf(spans: Span[], today: string): Period[] {
 /** The spans that overlap with `days`. `weight` is the part of a span that lies in them: 0.5 for half of its days. */
 export function sharesWithin(days: Days, spans: Span[]): Share[] {
   return spans.flatMap(span => {
-    const both = overlap(span, days)
+    const both = overlapOf(span, days)
     return both ? { span, weight: daysIn(both) / daysIn(span) } : []
   })
 }
@@ -214,7 +215,7 @@ export interface Penetration {
 export function penetration(days: Days, counts: Count[], spans: Span[]): Penetration {
   let [counted, orders, services] = [0, 0, 0]
   for (const count of counts) {
-    const both = overlap(count, days)
+    const both = overlapOf(count, days)
     if (!both) continue
     counted += daysIn(both)
     orders += (count.orders * daysIn(both)) / daysIn(count)

@@ -48,11 +48,13 @@ export const store = {
   LINES: null as Line[] | null,
   /** Why the lines could not be read when they were last asked for. */
   unread: null as string | null,
+  /** Whether each column of the report is the time between two calls, or a month. */
   by: 'visit' as 'visit' | 'month',
   /** What the cells of the report show. */
   figure: 'revenue' satisfies keyof Tally as Figure,
   /** The product whose own figures show in place of the report. */
   part: null as string | null,
+  /** What the card below the history shows: the products that the store says it sold, or its price list. */
   face: 'products' as 'products' | 'pricing',
 }
 
@@ -62,10 +64,12 @@ export const laborCost = (): number => ownLaborCost() ?? usualLaborCost
 
 export const lineOf = (part: string): Line | undefined => store.LINES?.find(({ part_no }) => part_no === part)
 
-const plain = (part: string): string => part.trim().toUpperCase()
+const normalized = (part: string): string => part.trim().toUpperCase()
 
 /** What sold, without the parts that don't count as revenue. */
 export function soldSpans(): Span[] {
-  const left = new Set((store.LINES ?? []).filter(line => line.in_revenue === false).map(line => plain(line.part_no)))
-  return (store.SPANS ?? []).filter(({ part }) => !left.has(plain(part)))
+  const leftOut = new Set(
+    (store.LINES ?? []).filter(line => line.in_revenue === false).map(line => normalized(line.part_no)),
+  )
+  return (store.SPANS ?? []).filter(({ part }) => !leftOut.has(normalized(part)))
 }

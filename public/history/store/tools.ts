@@ -8,7 +8,7 @@ const readCards = async () =>
   client.from('rn_shop_cards').select('slot, title, body, link_url, link_label').in('slot', slots)
 type Card = NonNullable<Awaited<ReturnType<typeof readCards>>['data']>[number]
 
-const soon = html`<p class="muted">Coming soon.</p>`
+const comingSoon = html`<p class="muted">Coming soon.</p>`
 
 function cardHtml({ title, body, link_url, link_label }: Card): Markup {
   // Only a web address becomes a link: anything else could be a script.
@@ -22,9 +22,9 @@ function cardHtml({ title, body, link_url, link_label }: Card): Markup {
 export const loadTools = newest(readCards, ({ data, error }) => {
   for (const slot of slots) {
     const card = data?.find(one => one.slot === slot && (one.title || one.body))
-    draw($(slot).querySelector('div')!, card ? cardHtml(card) : soon)
+    draw($(slot).querySelector('div')!, card ? cardHtml(card) : comingSoon)
   }
-  const menu = window.RN_SERVATRA_URL
-  if (menu) draw($('servatra'), html`<a class="btn" href="${menu}">Open Servatra</a>`)
+  const servatraUrl = window.RN_SERVATRA_URL
+  if (servatraUrl) draw($('servatra'), html`<a class="btn" href="${servatraUrl}">Open Servatra</a>`)
   return !error
 })

@@ -8,12 +8,13 @@ type Save = (text: string, noteSaved: () => void) => Promise<unknown>
 interface Typed {
   text: string
   save: Save
+  /** Whether its save runs, or waits for its turn. False once that has failed. */
   isUnderWay: boolean
 }
 
 /** What was typed and is not stored yet, by the names of its boxes. */
 const unsaved = new Map<string, Typed>()
-let last = Promise.resolve()
+let lastSave = Promise.resolve()
 
 /** The box that somebody is typing in, until its figure is on its way. */
 let typing: HTMLInputElement | null = null
@@ -41,10 +42,10 @@ export function fillBox(box: HTMLInputElement, stored: string): void {
 /** Saves the text of a box, once all that was typed before it is saved or refused. */
 export function saveBox({ name, value, validity }: HTMLInputElement, save: Save): void {
   // A number box with only a "-" in it reads as empty, and that would clear the figure.
-  queue(name, validity.badInput ? '?' : value, save)
+  queueSave(name, validity.badInput ? '?' : value, save)
 }
 
-function queue(name: string, text: string, save: Save): void {
+function queueSave(name: string, text: string, save: Save): void {
   const typed = { text, save, isUnderWay: true }
   unsaved.set(name, typed)
   // False if somebody has typed in the box again since. The newer text is then saved instead.
@@ -52,7 +53,7 @@ function queue(name: string, text: string, save: Save): void {
   const noteSaved = () => {
     if (isNewest()) unsaved.delete(name)
   }
-  last = last
+  lastSave = lastSave
     .catch(() => {})
     .then(async () => {
       if (isNewest()) await save(text.trim(), noteSaved)
@@ -67,7 +68,7 @@ function queue(name: string, text: string, save: Save): void {
 /** Somebody who leaves right after typing waits for the save, and is asked only if it failed. */
 async function mayGo(): Promise<boolean> {
   leaveBox()
-  await last
+  await lastSave
   return (
     !unsaved.size ||
     rnConfirm('Leave without saving what you typed?\n\nSome figures could not be saved, and will be lost.', {
@@ -81,7 +82,7 @@ async function mayGo(): Promise<boolean> {
 export function wireTyping(): void {
   // What could not be saved is sent again when the backend answers, and when somebody leaves its box again.
   addEventListener('rn-data-again', () => {
-    for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queue(name, text, save)
+    for (const [name, { text, save, isUnderWay }] of unsaved) if (!isUnderWay) queueSave(name, text, save)
   })
   document.addEventListener('input', ({ target }) => {
     const box = target as HTMLInputElement

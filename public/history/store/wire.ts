@@ -32,6 +32,7 @@ function lockAway(card: string, message: string): void {
   tell(message, why, 'busy')
 }
 
+/** Draws the Revenue Report, or the product that was opened from it. */
 function drawProgram(): void {
   $<HTMLButtonElement>('rrPrint').disabled = !store.SPANS
   if (!store.SPANS) return
@@ -55,6 +56,7 @@ function drawProducts(): void {
   draw($('shopProducts'), found?.table ?? html``)
 }
 
+/** Draws the card below the history: what the store says it sold, or its price list. */
 function drawShop(): void {
   if (!isStorePage()) return
   markChosen('shopSeg', store.face)
@@ -66,7 +68,7 @@ function drawShop(): void {
   lockAway('shopBody', 'shopMsg')
 }
 
-function open(): void {
+function openStore(): void {
   assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
   store.face = page.VIEW === 'rep' ? 'pricing' : 'products'
   rnMakeCollapsible($('shopCard'))
@@ -107,7 +109,7 @@ export function wireStore(): void {
   wireOrders()
   wirePricing()
   wireProduct()
-  whenChanged(['store'], open)
+  whenChanged(['store'], openStore)
   whenChanged(['drawn'], drawShop)
   whenStoreChanged(['spans', 'lines'], drawProgram)
   whenStoreChanged(['lines'], drawShop)

@@ -2,7 +2,7 @@
 import { money, withCommas } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { num1, usD, usd } from '../formats.ts'
-import { isSame, overlap, rate, type Days, type Penetration } from './spans.ts'
+import { isSame, overlapOf, rate, type Days, type Penetration } from './spans.ts'
 import { store } from './state.ts'
 
 export const dash = html`<span class="muted">—</span>`
@@ -31,13 +31,13 @@ export function rateCell(reading: Penetration, from = ''): Markup {
 }
 
 /** The store's own counts that cover some of these days, in words. */
-const sources = (days: Days): string =>
-  store.COUNTS.filter(count => overlap(count, days))
+const countsWords = (days: Days): string =>
+  store.COUNTS.filter(count => overlapOf(count, days))
     .map(count => `${withCommas(count.orders)} for ${daysWords(count)}`)
     .join('; ')
 
 export const spreadWords = (days: Days, { orders }: Penetration): string =>
-  `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${sources(days)}`
+  `${num1(orders ?? 0)} CPROs for these days, spread from your count of ${countsWords(days)}`
 
 /** Says whether the repair orders behind a rate were entered for exactly these days, or are a part of a count for other days. */
 export function ordersFrom(days: Days, reading: Penetration): string {

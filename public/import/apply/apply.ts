@@ -20,10 +20,10 @@ async function apply(parsed: Parsed): Promise<void> {
   const onFile = await readOnFile(parsed, distributor)
   const lists = await writeLists(parsed, onFile, distributor)
   const products = await writeProducts(parsed, columns, onFile, distributor)
-  const named = bySpelling(products)
+  const productIds = bySpelling(products)
   await writeContents(parsed, columns, onFile, products, distributor)
-  await writeMemberships(parsed, lists, named, onFile.prices, distributor)
-  if (parsed.withPricing && parsed.oem.size) await writeOemPrices(parsed, named)
+  await writeMemberships(parsed, lists, productIds, onFile.prices, distributor)
+  if (parsed.withPricing && parsed.oem.size) await writeOemPrices(parsed, productIds)
   prog(100)
   say('Done.', 'ok')
 }
@@ -35,13 +35,13 @@ async function applyNow(): Promise<void> {
   const parsed = page.PARSED
   if (!parsed) return
   const button = $<HTMLButtonElement>('apply')
-  const choices = ['choices', 'tabs', 'again'].map(id => $<HTMLFieldSetElement | HTMLButtonElement>(id))
-  const busy = (on: boolean) => {
-    for (const part of choices) part.disabled = on
+  const controls = ['choices', 'tabs', 'again'].map(id => $<HTMLFieldSetElement | HTMLButtonElement>(id))
+  const setBusy = (on: boolean) => {
+    for (const part of controls) part.disabled = on
     window[on ? 'addEventListener' : 'removeEventListener']('beforeunload', askFirst)
   }
   button.disabled = true
-  busy(true)
+  setBusy(true)
   page.IN_FORCE = null
   openLog()
   tell('applyMsg', '')
@@ -54,7 +54,7 @@ async function applyNow(): Promise<void> {
     tell('applyMsg', 'Failed')
     button.disabled = false
   }
-  busy(false)
+  setBusy(false)
 }
 
 export function wireApply(): void {

@@ -41,7 +41,7 @@ function isOem(name: string, members: Map<string, Member>, { lists, prices }: On
   return !!known?.oem && !spiffs.length
 }
 
-export interface Written {
+export interface WrittenProduct {
   id: string
   part_no: string
   part_short: string | null
@@ -52,11 +52,11 @@ export async function writeProducts(
   columns: Columns,
   { products }: OnFile,
   distributor_id: string,
-): Promise<Written[]> {
+): Promise<WrittenProduct[]> {
   say('Products…')
   const { rows, kept } = productRows(parsed, columns, products, distributor_id)
   sayKept(kept)
-  const written: Written[] = []
+  const written: WrittenProduct[] = []
   await inBatches(rows, 400, [10, 45], async batch => {
     // oxlint-disable-next-line fieldhand/one-way -- an import: products, without curated short names
     const upsert = client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' })

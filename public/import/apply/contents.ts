@@ -5,7 +5,7 @@ import { byKit, kitChanges, partLayers, resolvePart } from '../../session/index.
 import { html } from '../../theme/index.ts'
 import { dataOrThrow } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
-import type { Written } from './catalogue.ts'
+import type { WrittenProduct } from './catalogue.ts'
 import { bold, prog, say } from './log.ts'
 import type { OnFile } from './on-file.ts'
 import { componentRows, kitWords, type Columns } from './rows.ts'
@@ -14,13 +14,19 @@ export async function writeContents(
   parsed: Parsed,
   { judgesKits }: Columns,
   onFile: OnFile,
-  written: Written[],
+  written: WrittenProduct[],
   distributor_id: string,
 ): Promise<void> {
   say('Kit contents…')
   if (judgesKits) {
     const parents = new Map(written.map(({ part_no, id }) => [part_no, id]))
-    const { rows, clashes } = componentRows(parsed, parents, resolverOf(onFile, written), distributor_id, onFile.same)
+    const { rows, clashes } = componentRows(
+      parsed,
+      parents,
+      resolverOf(onFile, written),
+      distributor_id,
+      onFile.keptKits,
+    )
     if (clashes.length) {
       const some = `${clashes.slice(0, 8).join(', ')}${clashes.length > 8 ? '…' : ''}`
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
@@ -28,7 +34,7 @@ export async function writeContents(
     await replaceContents(onFile.kits, [...parents.values()], rows)
     // The workbook's own words for a kit's contents are saved last. The next import skips a kit if these words are on file already, so its contents
     // have to be there before them.
-    for (const batch of batches(kitWords(parsed, distributor_id, onFile.same), 400))
+    for (const batch of batches(kitWords(parsed, distributor_id, onFile.keptKits), 400))
       // oxlint-disable-next-line fieldhand/one-way -- an import: what the workbook says about kits
       dataOrThrow(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
     say(html`  ${bold(rows.length)} components`, 'ok')
@@ -42,8 +48,8 @@ export async function writeContents(
 }
 
 /** Finds the product that a part number in a kit's contents means. All of the catalogue is searched, because the workbook may lack the product. */
-function resolverOf({ products }: OnFile, written: Written[]): (part: string) => string | null {
-  const all = new Map<string, Written>([...products, ...written].map(product => [product.part_no, product]))
+function resolverOf({ products }: OnFile, written: WrittenProduct[]): (part: string) => string | null {
+  const all = new Map<string, WrittenProduct>([...products, ...written].map(product => [product.part_no, product]))
   const layers = partLayers([...all.values()].sort((a, b) => (a.part_no < b.part_no ? -1 : 1)))
   return part => resolvePart(layers, part)?.id ?? null
 }

@@ -16,7 +16,7 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     lists: dataOrThrow(lists),
     products: dataOrThrow(products),
     kits,
-    same: unchangedKits(parsed, dataOrThrow(products), kits),
+    keptKits: unchangedKits(parsed, dataOrThrow(products), kits),
     prices: dataOrThrow(prices),
   }
 }

@@ -10,12 +10,12 @@ import { isDated, membershipRows } from './rows.ts'
 export async function writeMemberships(
   parsed: Parsed,
   lists: Map<string, string>,
-  named: Map<string, string>,
+  productIds: Map<string, string>,
   prices: InForce[],
   distributor_id: string,
 ): Promise<void> {
   say('Price list memberships…')
-  const { rows, plan } = membershipRows(parsed, lists, named, prices, distributor_id)
+  const { rows, plan } = membershipRows(parsed, lists, productIds, prices, distributor_id)
   if (isDated(parsed)) {
     const { changed, brandNew, unchanged } = plan
     say(
@@ -30,18 +30,18 @@ export async function writeMemberships(
       dataOrThrow(await client.from('rn_price_list_items').upsert(alike, key))
     }
   })
-  const same = !isDated(parsed) && plan.unchanged > 0 && ` written, ${plan.unchanged} unchanged`
-  say(html`  ${bold(rows.length)} memberships${same}`, 'ok')
+  const unchangedNote = !isDated(parsed) && plan.unchanged > 0 && ` written, ${plan.unchanged} unchanged`
+  say(html`  ${bold(rows.length)} memberships${unchangedNote}`, 'ok')
 }
 
 /**
  * Writes the prices of the tab "OEM Master" onto every list on which the part has a row with the import's start date, also onto lists that the
  * workbook lacks.
  */
-export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<string, string>): Promise<void> {
+export async function writeOemPrices({ oem, priceFrom }: Parsed, productIds: Map<string, string>): Promise<void> {
   say('OEM pricing…')
   const parts = [...oem].flatMap(([part, { price, incentive }]) => {
-    const id = named.get(part)
+    const id = productIds.get(part)
     return id && (price ?? incentive ?? null) !== null ? [{ id, price, incentive }] : []
   })
   for (const [i, { id, price, incentive }] of parts.entries()) {
@@ -52,12 +52,12 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
       updated_at: new Date().toISOString(),
     }
     // oxlint-disable-next-line fieldhand/one-way -- an import: corporate prices count on every list
-    const ofTheDay = client
+    const update = client
       .from('rn_price_list_items')
       .update(changes)
       .eq('product_id', id)
       .eq('effective_from', priceFrom)
-    dataOrThrow(await ofTheDay.select('id'))
+    dataOrThrow(await update.select('id'))
     prog(90 + (10 * (i + 1)) / parts.length)
   }
   say(html`  ${bold(parts.length)} OEM parts priced across all lists`, 'ok')

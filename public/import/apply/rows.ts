@@ -20,6 +20,7 @@ const FILLS = {
 type Column = Exclude<keyof Product, 'part_no' | 'components'>
 
 export interface Columns {
+  /** The columns of the catalogue that the workbook fills. */
   SHEET_HAS: Column[]
   /** The columns of `SHEET_HAS` that a blank cell in the workbook never empties. */
   KEEP_COLS: Column[]
@@ -78,13 +79,15 @@ export function unchangedKits(
 export interface Kept {
   /** How many values on file stay, although their cell in the workbook is blank. */
   values: number
+  /** The case sizes on file that stay, although the workbook (`sheet`) has others. */
   cases: { part: string; kept: number; sheet: number }[]
+  /** The short names that somebody has given, and that stay, although the workbook has others. */
   shorts: { part: string; kept: string }[]
 }
 
 const isBlank = (value: unknown) =>
   value === null || value === undefined || (typeof value === 'string' && !value.trim())
-const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
+const lowerCased = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 /**
  * The products to be written, and which values of the catalogue stay in place of the workbook's (`kept`). A part that the manufacturer bills stays
@@ -117,7 +120,8 @@ export function productRows(
     }
     // A short name that differs from the part number was given by somebody, and stays.
     const short = known?.part_short?.trim()
-    const isCurated = short && folded(short) !== folded(part) && folded(short) !== folded(values.part_short)
+    const isCurated =
+      short && lowerCased(short) !== lowerCased(part) && lowerCased(short) !== lowerCased(values.part_short)
     if (isCurated && SHEET_HAS.includes('part_short')) {
       kept.shorts.push({ part, kept: short })
       values.part_short = known!.part_short
@@ -144,7 +148,7 @@ export function componentRows(
   parents: Map<string, string>,
   resolve: Resolve,
   distributor_id: string,
-  same = new Map<string, KitRow[]>(),
+  keptKits = new Map<string, KitRow[]>(),
 ) {
   const taken = new Set<string>()
   const clashes: string[] = []
@@ -158,7 +162,7 @@ export function componentRows(
       position: pos,
       resolved_id: null,
     }))
-    for (const { component_part_no, qty, position, resolved_id } of same.get(part_no) ?? read) {
+    for (const { component_part_no, qty, position, resolved_id } of keptKits.get(part_no) ?? read) {
       const slot = `${parent_id} ${position}`
       if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
       else {
@@ -177,7 +181,7 @@ export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPric
 export function membershipRows(
   parsed: Parsed,
   lists: Map<string, string>,
-  named: Map<string, string>,
+  productIds: Map<string, string>,
   prices: InForce[],
   distributor_id: string,
 ): { rows: Insert<'rn_price_list_items'>[]; plan: Omit<PricePlan, 'ended' | 'unpaid'> } {
@@ -189,18 +193,18 @@ export function membershipRows(
   const upper = (part: string) => part.trim().toUpperCase()
   // The parts with prices on the tab "OEM Master". Each gets a row with the import's start date on all its lists, even if nothing changes, because
   // `writeOemPrices` only updates rows that exist.
-  const corporate = new Map(
-    [...parsed.oem].flatMap(([part, prices]) => [upper(part), named.get(part)].map(key => [key, prices] as const)),
+  const corporatePrices = new Map(
+    [...parsed.oem].flatMap(([part, prices]) => [upper(part), productIds.get(part)].map(key => [key, prices] as const)),
   )
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const rows: Insert<'rn_price_list_items'>[] = []
   for (const [list, members] of parsed.lists) {
     const price_list_id = lists.get(list)
     for (const [part, member] of members) {
-      const product_id = named.get(part)
+      const product_id = productIds.get(part)
       if (!price_list_id || !product_id) continue
       const current = overwrites ? undefined : inForce(price_list_id, product_id)
-      const oem = withPricing ? (corporate.get(upper(part)) ?? corporate.get(product_id)) : undefined
+      const oem = withPricing ? (corporatePrices.get(upper(part)) ?? corporatePrices.get(product_id)) : undefined
       // If the price on the tab "OEM Master" can't be read, the price in force stays, and the list's own price doesn't replace it.
       const newMember = oem && oem.price === undefined ? { ...member, price: undefined } : member
       const afterImport = memberAfter(newMember, current)

@@ -7,7 +7,7 @@ import { readInForce, readLists, readSpellings } from '../reads.ts'
 import { changed, page } from '../state.ts'
 import { readTabs, type Parsed } from '../workbook/read.ts'
 import type { Spelled } from '../workbook/spelling.ts'
-import { spread, tabsOf, type Sheet } from '../workbook/tabs.ts'
+import { spreadMerged, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
 /** Counts how often a reading was asked for. A newer one drops the one that is under way. */
@@ -47,7 +47,7 @@ export function readAgain(): void {
   if (file) void readFile(file)
 }
 
-const unread = (what: string, { message }: { message: string }) =>
+const unreadMessage = (what: string, { message }: { message: string }) =>
   `${what} could not be read, so nothing can be imported now: ${message}`
 
 type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
@@ -72,11 +72,11 @@ async function read(file: File, request: number): Promise<string | Found> {
 
   const distributor = page.ME?.distributor_id
   const lists = distributor ? await readLists(distributor) : { data: [], error: null }
-  if (lists.error) return unread('The price lists on file', lists.error)
+  if (lists.error) return unreadMessage('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
   const spellings = distributor ? await readSpellings(distributor) : { data: [], error: null }
-  if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
+  if (spellings.error) return unreadMessage("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
     withPricing: boxOf('pricing').checked,
     priceFrom: boxOf('from').value || rnToday(),
@@ -91,7 +91,7 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
   const { SheetNames, Sheets } = await openWorkbook(file, withCellTexts)
   return SheetNames.map(name => {
     const rows = rowsOf(Sheets[name]!, () => true)
-    return { name, rows: spread(rows, Sheets[name]!['!merges']) }
+    return { name, rows: spreadMerged(rows, Sheets[name]!['!merges']) }
   })
 }
 

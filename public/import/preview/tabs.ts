@@ -5,15 +5,15 @@ import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
 import { readAgain } from './file.ts'
 import { askTwins, chooseOnFile } from './twins.ts'
 
-const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
+const partsWords = (n: number) => `${n} part${n === 1 ? '' : 's'}`
 
 function oemSentence(n: number): string {
   const { oem, withPricing } = page.PARSED!
   const figures = [...oem.values()].flatMap(({ price, incentive }) => [price, incentive])
-  if (!withPricing) return `the manufacturer bills ${parts(n)} — their prices are not imported`
+  if (!withPricing) return `the manufacturer bills ${partsWords(n)} — their prices are not imported`
   return figures.some(figure => typeof figure === 'number')
-    ? `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
-    : `the manufacturer bills ${parts(n)} — no prices found, under “Dealer cost from …” or “Price”`
+    ? `corporate OEM pricing for ${partsWords(n)} — applied to every list that carries them`
+    : `the manufacturer bills ${partsWords(n)} — no prices found, under “Dealer cost from …” or “Price”`
 }
 
 function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
@@ -25,7 +25,7 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   const fate = onFile
     ? 'updates the list on file'
     : html`<b class="gold">a NEW price list — no list on file has this name</b>`
-  return html`${kind === 'matrix' ? 'pricing matrix' : 'price list'}, ${parts(n)} — ${fate}${
+  return html`${kind === 'matrix' ? 'pricing matrix' : 'price list'}, ${partsWords(n)} — ${fate}${
     typed && ` (the tab says “${typed}”; read as the list on file)`
   }`
 }
@@ -82,7 +82,7 @@ function showTabs(): void {
 }
 
 export function wireTabs(): void {
-  const read = (change: () => unknown) => {
+  const changeAndRead = (change: () => unknown) => {
     change()
     readAgain()
   }
@@ -90,16 +90,17 @@ export function wireTabs(): void {
   $('tabs').addEventListener('change', event => {
     const tick = event.target as HTMLInputElement
     const { twin } = tick.dataset
-    if (twin !== undefined) return read(() => (tick.value ? page.MEANT.set(twin, tick.value) : page.MEANT.delete(twin)))
-    if (tick.id === 'untag') return read(() => (page.UNTAGS = tick.checked))
-    read(() => page.TAB_OFF[tick.checked ? 'delete' : 'add'](tick.dataset.tab!))
+    if (twin !== undefined)
+      return changeAndRead(() => (tick.value ? page.MEANT.set(twin, tick.value) : page.MEANT.delete(twin)))
+    if (tick.id === 'untag') return changeAndRead(() => (page.UNTAGS = tick.checked))
+    changeAndRead(() => page.TAB_OFF[tick.checked ? 'delete' : 'add'](tick.dataset.tab!))
   })
   $('tabs').addEventListener('click', event => {
     const { id } = event.target as HTMLElement
-    if (id === 'tickAll') read(() => page.TAB_OFF.clear())
-    if (id === 'allOnFile') read(() => chooseOnFile(page.PARSED!))
+    if (id === 'tickAll') changeAndRead(() => page.TAB_OFF.clear())
+    if (id === 'allOnFile') changeAndRead(() => chooseOnFile(page.PARSED!))
     if (id !== 'untickAll') return
-    read(() => {
+    changeAndRead(() => {
       for (const tab of page.TABS) if (!isNever(tab)) page.TAB_OFF.add(tab.raw)
     })
   })

@@ -22,7 +22,7 @@ export const HDR = {
 }
 
 /** Headings such as "Part No": their column may hold a dealer's own numbers, and counts only where no other heading names the part. */
-const PLAIN = /^part n/i
+const DEALER_PART = /^part n/i
 
 /** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
 export const SKU_HDR = /^(product )?sku$/i
@@ -30,10 +30,10 @@ export const SKU_HDR = /^(product )?sku$/i
 export type Key = keyof typeof HDR
 
 /** The headings of prices. Where a tab has several, the first one of this list counts. */
-export const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
+export const priceKeys: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
 
 /** All headings of prices count as `price`. */
-export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
+export const columnKind = (key: Key): Key => (priceKeys.includes(key) ? 'price' : key)
 
 /** The headings, as many as the widest row has cells, and where the rows below them begin. */
 export function headingsOf(rows: Cell[][]): { headings: string[]; from: number } {
@@ -52,7 +52,7 @@ export const keyOf = (heading: string): Key | undefined =>
 export const isPartHeading = (text: string): boolean =>
   /^((proper )?part|product|item|sku)s?( ?(#|no\.?|numbers?|code|sku))?$/i.test(text)
 
-const figures = new Set<Key | undefined>(['price', 'case_qty', 'advi', 'tech', 'size_oz', 'treat'])
+const figureKeys = new Set<Key | undefined>(['price', 'case_qty', 'advi', 'tech', 'size_oz', 'treat'])
 
 const kindOf = (heading: string): Key | undefined => {
   const key = keyOf(heading)
@@ -68,7 +68,7 @@ export function headingsFrom(row: Cell[], first: string[], current: string[]): s
   const isPart = (before: string, i: number) => HDR.part_no.test(before) && isPartHeading(textIn(row[i]))
   const texts = current.map((before, i) => (isPart(before, i) ? before : textIn(row[i])))
   const named = new Set(texts.map(kindOf))
-  const isRenamed = current.some((before, i) => figures.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
+  const isRenamed = current.some((before, i) => figureKeys.has(kindOf(before)) && /\p{L}/u.test(texts[i]!))
   const isHead = named.has('part_no') && (texts.filter(keyOf).length > 1 || (isRenamed && current.some(isPart)))
   // Whether a heading of the first table is over another column in this table. Prices of two years count as one kind of heading: if this table lacks
   // one of them, the other has not moved.
@@ -98,7 +98,7 @@ function monthIn(heading: string): number {
  * Whether this column of prices counts in place of the one `before`. The prices of several years may be side by side, even next year's. Of all that
  * are in force on `day`, the latest count.
  */
-function isCloser(heading: string, before: string, day: string): boolean {
+function countsInstead(heading: string, before: string, day: string): boolean {
   const [month, other] = [monthIn(heading), monthIn(before)]
   const now = Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7))
   return month > other ? month <= now : month < other && other > now
@@ -108,16 +108,16 @@ function isCloser(heading: string, before: string, day: string): boolean {
 export function columnsOf(headings: string[], priceFrom: string | null): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined
-  const isNamed = headings.some(heading => HDR.part_no.test(heading) && !PLAIN.test(heading))
+  const isNamed = headings.some(heading => HDR.part_no.test(heading) && !DEALER_PART.test(heading))
   for (const [i, heading] of headings.entries()) {
     const key = keyOf(heading) ?? (heading === '' && i > 0 ? 'description' : undefined)
-    if (!key || (prices.includes(key) && priceFrom === null)) continue
-    if (isNamed && PLAIN.test(heading)) continue
+    if (!key || (priceKeys.includes(key) && priceFrom === null)) continue
+    if (isNamed && DEALER_PART.test(heading)) continue
     const before = headings[at.get(key) ?? -1]
-    if (before === undefined || (prices.includes(key) && isCloser(heading, before, priceFrom!))) at.set(key, i)
+    if (before === undefined || (priceKeys.includes(key) && countsInstead(heading, before, priceFrom!))) at.set(key, i)
     else if (key === 'part_no') alternate ??= i
   }
-  const column = at.get(prices.find(key => at.has(key)) ?? 'price')
+  const column = at.get(priceKeys.find(key => at.has(key)) ?? 'price')
   const others = headings.filter((heading, i) => i !== column && /\b(price|cost|current)\b/i.test(heading))
   const read = column === undefined ? null : headings[column]!
   const month = (i: number) => monthIn(headings[i]!)

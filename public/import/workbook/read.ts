@@ -6,7 +6,7 @@ import {
   headingsFrom,
   isPartHeading,
   keyOf,
-  prices,
+  priceKeys,
   type Columns,
   type Key,
 } from './headings.ts'
@@ -79,8 +79,10 @@ export interface Parsed {
     dates: { tab: string; date: Date }[]
     /** How many products have contents that name no part. */
     notKits: number
+    /** The tabs that were not read: those without part numbers (`skipped`), and those of earlier years (`history`). */
     skipped: string[]
     history: string[]
+    /** The tabs that are priced for one group of dealers. */
     matrix: string[]
     /** Which column the prices of a matrix come from, by tab. A matrix is a tab that is priced for one group of dealers. */
     priceRule: Map<string, string>
@@ -99,7 +101,7 @@ export interface Parsed {
   priceFrom: string
 }
 
-export interface Reading {
+export interface ReadOptions {
   withPricing: boolean
   priceFrom: string
   untags?: boolean
@@ -112,7 +114,7 @@ export interface Reading {
 /** Reads the tabs, and notes on each how many parts it gave. */
 export function readTabs(
   tabs: Tab[],
-  { withPricing, priceFrom, untags = false, meant = new Map(), catalogue }: Reading,
+  { withPricing, priceFrom, untags = false, meant = new Map(), catalogue }: ReadOptions,
 ): Parsed {
   const PARSED: Parsed = {
     products: new Map(),
@@ -246,14 +248,14 @@ function readList(
   for (const [i, row] of tab.rows.entries()) {
     // Lists that are side by side on the tab follow each other here. Each begins under the first headings.
     if (i % tab.height === 0) [headings, columns] = [tab.headings, first]
-    const again = headingsFrom(row, tab.headings, headings)
-    if (again) {
-      headings = again
-      columns = columnsOf(again, from)
+    const newHeadings = headingsFrom(row, tab.headings, headings)
+    if (newHeadings) {
+      headings = newHeadings
+      columns = columnsOf(newHeadings, from)
       noteColumns()
       const kinds = new Set([...columns.at.keys()].map(columnKind))
       const lost = [...first.at].flatMap(([key, at]) => (kinds.has(columnKind(key)) ? [] : tab.headings[at] || key))
-      const unknown = again.filter((heading, i) => heading && heading === textIn(row[i]) && !keyOf(heading))
+      const unknown = newHeadings.filter((heading, i) => heading && heading === textIn(row[i]) && !keyOf(heading))
       if (lost.length && unknown.length) notes.renamed.add(`${tab.name} has ${quoted(unknown)} and no ${quoted(lost)}`)
       continue
     }
@@ -335,7 +337,7 @@ function memberOf(row: Cell[], columns: Columns, read: Reader): Member {
   return { advi, tech, price: isKnown ? read.price(toCents(price - (tech ?? 0) - (advi ?? 0))) : undefined }
 }
 
-const priceColumn = ({ at }: Columns): Key | undefined => prices.find(key => at.has(key))
+const priceColumn = ({ at }: Columns): Key | undefined => priceKeys.find(key => at.has(key))
 
 function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)

@@ -19,6 +19,7 @@ export interface Tab {
   n: number
   /** The tab's own name, where the list on file is spelled otherwise. */
   typed: string | null
+  /** Whether there is a price list of this name already. */
   onFile: boolean
   headings: string[]
   /**
@@ -53,8 +54,8 @@ function listOf(tab: string, lists: string[]): string | undefined {
   return lists.find(list => list === tab) ?? lists.find(isIt) ?? (cut.length === 1 ? cut[0] : undefined)
 }
 
-function kindOf(raw: string, name: string, headings: string[], off: Set<string>, year: number): Tab['kind'] {
-  if (off.has(raw)) return 'off'
+function kindOf(raw: string, name: string, headings: string[], unticked: Set<string>, year: number): Tab['kind'] {
+  if (unticked.has(raw)) return 'off'
   const [named] = /(?<![\p{L}\d_])20\d\d$/u.exec(name) ?? []
   if (named && Number(named) < year) return 'history'
   if (name === OEM_TAB) return 'oem'
@@ -70,7 +71,7 @@ const isPart = (heading: string | undefined) => HDR.part_no.test(heading ?? '')
  * columns, all but the first get "…", because a column with a blank heading counts as descriptions. Only the columns beside the part numbers keep
  * their blank heading, if no other heading names the descriptions.
  */
-export function spread(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
+export function spreadMerged(rows: Cell[][], merges: WorkSheet['!merges'] = []): Cell[][] {
   const { headings, from } = headingsOf(rows)
   const isNamed = headings.some(heading => HDR.description.test(heading))
   for (const { s: top, e: end } of merges) {
@@ -91,14 +92,14 @@ function widthOf(headings: string[]): number {
   return isAnother ? again - first : headings.length
 }
 
-export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
+export function tabsOf(sheets: Sheet[], unticked: Set<string>, listsOnFile: string[], year: number): Tab[] {
   return sheets
     .filter(({ rows }) => rows.length)
     .map(({ name: raw, rows }) => {
       const own = raw.trim()
       const name = listOf(own, listsOnFile) ?? own
       const { headings, from } = headingsOf(rows)
-      const kind = kindOf(raw, name, headings, off, year)
+      const kind = kindOf(raw, name, headings, unticked, year)
       // On the tab "OEM Master", the prices begin in the second row, wherever the headings are.
       const first = kind === 'oem' ? 1 : from
       const width = kind === 'oem' ? headings.length : widthOf(headings)

@@ -2,9 +2,9 @@
 import { moreMenu, printDocument, withButtonOff } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
-import { isHeaded } from '../letterhead.ts'
+import { hasLetterhead } from '../letterhead.ts'
 import { page, whenChanged, type Doc, type Line } from '../state.ts'
-import { back, doneWithCall } from '../leave.ts'
+import { doneWithCall, goBack } from '../leave.ts'
 
 function shownButtons(doc: Doc): Record<string, boolean> {
   const { status, kind, visit_id, account_id, delivered_at } = doc
@@ -33,7 +33,7 @@ function submitHint(doc: Doc): string {
     : 'Commit this invoice: the goods leave the territory’s inventory, one movement per line.'
 }
 
-function notes(doc: Doc, lines: Line[]) {
+function docNoteWords(doc: Doc, lines: Line[]) {
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
   const prices =
     doc.kind === 'oem'
@@ -55,14 +55,14 @@ function drawBar(): void {
   const submit = $<HTMLButtonElement>('issueDoc')
   submit.disabled = !isInked(doc)
   submit.title = submitHint(doc)
-  draw($('docNote'), notes(doc, page.LINES))
+  draw($('docNote'), docNoteWords(doc, page.LINES))
 }
 
 let closeMore: () => void
 
 /** `printDocument` notes on the document that it was printed. A draft or a void document needs no such note. */
 async function print(): Promise<void> {
-  if (!(await isHeaded())) return
+  if (!(await hasLetterhead())) return
   const { id, status } = page.SHOWING!
   if (status === 'draft' || status === 'void') window.print()
   else await printDocument(id)
@@ -70,7 +70,7 @@ async function print(): Promise<void> {
 
 export function wireBar(): void {
   whenChanged(['doc'], drawBar)
-  $('backList').addEventListener('click', back)
+  $('backList').addEventListener('click', goBack)
   $('doneCall').addEventListener('click', () => void withButtonOff('doneCall', null, doneWithCall))
   $('printDoc').addEventListener('click', () => void withButtonOff('printDoc', null, print))
   closeMore = moreMenu('docMoreWrap')

@@ -18,7 +18,7 @@ type Clearable = Pick<Sibling, 'id' | 'status' | 'signed_at' | 'voided_at'>
  * Deletes a draft, or voids any other document. Answers null when that is done, and otherwise why it isn't. Money that was taken for a draft is
  * deleted with it, or moves to the void document `beside`.
  */
-export async function clear(doc: Clearable, beside?: string): Promise<string | null> {
+export async function deleteOrVoid(doc: Clearable, beside?: string): Promise<string | null> {
   if (isVoidedHere(doc)) return null
   const docs = () => client.from('rn_invoices')
   const isDraft = doc.status === 'draft'
@@ -33,7 +33,7 @@ export async function clear(doc: Clearable, beside?: string): Promise<string | n
       ? await client.rpc('rn_draft_along', { p_draft: doc.id, p_void: beside, p_signed_at: doc.signed_at ?? undefined })
       : await (doc.signed_at ? change.eq('signed_at', doc.signed_at) : change.is('signed_at', null)).select('id')
   if (data?.length) return null
-  const left = await docs().select('id, voided_at').eq('id', doc.id).maybeSingle()
-  const isDone = isDraft ? !left.error && !left.data : !!left.data && isVoidedHere(left.data)
+  const reread = await docs().select('id, voided_at').eq('id', doc.id).maybeSingle()
+  const isDone = isDraft ? !reread.error && !reread.data : !!reread.data && isVoidedHere(reread.data)
   return isDone ? null : (error?.message ?? CHANGED)
 }

@@ -6,8 +6,8 @@ import { $, capital, rnConfirm } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
 import { backToList, originUrl } from '../leave.ts'
-import { CHANGED, clear } from './clear.ts'
-import { acting, again, say } from './open.ts'
+import { CHANGED, deleteOrVoid } from './clear.ts'
+import { readAgain, say, withDocLocked } from './open.ts'
 
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
@@ -41,9 +41,9 @@ async function delDoc(doc: Doc): Promise<void> {
     } This cannot be undone.`,
   )
   if (!isAgreed) return
-  const why = await acting(() => clear(doc))
+  const why = await withDocLocked(() => deleteOrVoid(doc))
   if (why === CHANGED) {
-    await again(doc)
+    await readAgain(doc)
     return say(page.SHOWING?.status === 'draft' ? CHANGED : 'This is no longer a draft — reloading it.')
   }
   if (why) return say(`Could not delete: ${why}`)

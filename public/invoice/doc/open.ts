@@ -7,21 +7,21 @@ import { assign, type Markup, parsed, tab } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
-let asked = 0
-/** The number of the latest request for a document that was answered. `asked` counts these requests. */
-let answered = 0
+let requestCount = 0
+/** The number of the latest request for a document that was answered. `requestCount` counts these requests. */
+let lastAnswered = 0
 
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
 export function closeDoc(): void {
-  asked++
+  requestCount++
   page.SHOWING = page.PAPER = null
   show('list')
 }
 
-export type Said = [words: Markup | string, tone?: Tone]
+export type SayArguments = [words: Markup | string, tone?: Tone]
 
 /** Says what a press on a button has done, where the rep is looking: at the document, or at the list if the document is gone. */
-export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
+export const say = (...said: SayArguments): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
 
 /** Whether the document on screen could not be read again, so that it may be out of date. */
 let isStale = false
@@ -38,11 +38,11 @@ async function drawDoc(paper: PaperView): Promise<void> {
 }
 
 /** Reads a document and draws it. Answers false if that failed, or if the rep has asked for something else since. */
-async function read(id: string): Promise<boolean> {
-  const mine = ++asked
+async function readDoc(id: string): Promise<boolean> {
+  const request = ++requestCount
   const { paper, error } = await paperRead(id)
-  if (mine !== asked) return false
-  answered = mine
+  if (request !== requestCount) return false
+  lastAnswered = request
   isStale = !!error && page.SHOWING?.id === id
   if (isStale) return false
   if (!paper) {
@@ -51,43 +51,43 @@ async function read(id: string): Promise<boolean> {
     return false
   }
   // The document may be drawn already, from what the page before has handed over. It isn't drawn again, because the rep may be using it.
-  const isDrawn = handed === JSON.stringify(paper) && page.SHOWING?.id === id
-  handed = ''
+  const isDrawn = handedPaper === JSON.stringify(paper) && page.SHOWING?.id === id
+  handedPaper = ''
   if (!isDrawn) await drawDoc(paper)
-  return mine === asked
+  return request === requestCount
 }
 
 /** The document that the Visits page has handed over, as text. If the server's answer is the same, the document isn't drawn again. */
-let handed = ''
+let handedPaper = ''
 
 /** Draws the document that the Visits page has handed over, without waiting for an answer. */
 export async function drawHanded(id: string): Promise<void> {
   const left = parsed<{ at: number; paper: PaperView | null }>(tab.read('rn.paper'))
   tab.remove('rn.paper')
   if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return
-  handed = JSON.stringify(left.paper)
+  handedPaper = JSON.stringify(left.paper)
   await drawDoc(left.paper)
   show('doc')
 }
 
 /** Shows a document as the answer to a change, a signature for instance, has brought it, or the list if the document is gone. */
 export async function showPaper(paper: PaperView | null | undefined): Promise<void> {
-  answered = ++asked
+  lastAnswered = ++requestCount
   isStale = false
-  const listed = load()
+  const listLoad = load()
   if (paper) return drawDoc(paper)
   closeDoc()
   // The caller's message has to come after this, because drawing the list clears it.
-  await listed
+  await listLoad
 }
 
-async function open(id: string): Promise<void> {
-  if (!(await read(id))) return
+async function readAndShow(id: string): Promise<void> {
+  if (!(await readDoc(id))) return
   tell('docMsg', '')
   show('doc')
 }
 
-export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
+export const withDocLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
 
 /**
  * Reads a document and shows it. Resolves once it is drawn. If the document is gone, the list shows. If the one on screen can't be read again, it
@@ -96,12 +96,12 @@ export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc
 export async function openDoc(id: string, fromHistory = false): Promise<void> {
   // An address that names this document already isn't replaced, because it also says where the rep came from.
   if (!fromHistory && rnParam('i') !== id) rnPushView({ t: page.TERR?.id, i: id })
-  if (page.SHOWING?.id === id) await open(id)
-  else await acting(() => open(id))
+  if (page.SHOWING?.id === id) await readAndShow(id)
+  else await withDocLocked(() => readAndShow(id))
 }
 
 /** Reads the list again after something has changed, and the document if it still shows. */
-export const again = ({ id }: Pick<Doc, 'id'>) => Promise.all([load(), page.SHOWING?.id === id && openDoc(id)])
+export const readAgain = ({ id }: Pick<Doc, 'id'>) => Promise.all([load(), page.SHOWING?.id === id && openDoc(id)])
 
 /** A press on anything with `data-doc` opens that document. With Ctrl, Cmd or Shift, the browser opens it in a tab of its own. */
 export function wireOpen(): void {
@@ -113,7 +113,7 @@ export function wireOpen(): void {
   })
   addEventListener('rn-data-again', () => {
     // A stale document isn't read again while another one is being opened.
-    if (isStale && page.SHOWING && answered === asked) void read(page.SHOWING.id)
+    if (isStale && page.SHOWING && lastAnswered === requestCount) void readDoc(page.SHOWING.id)
   })
   addEventListener('popstate', () => {
     const id = rnParam('i')

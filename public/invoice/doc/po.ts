@@ -26,9 +26,9 @@ function drawPo(): void {
   if (!doc) return
   const box = boxOf('poBox')
   const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
-  const keeps = boxFor.id === doc.id && hasUnsavedInput()
+  const keepsInput = boxFor.id === doc.id && hasUnsavedInput()
   boxFor = { id: doc.id, po: doc.customer_po ?? '' }
-  if (!keeps) box.value = boxFor.po
+  if (!keepsInput) box.value = boxFor.po
   box.readOnly = doc.status === 'void' || isClosed
   box.title = isClosed ? 'This invoice is closed — only a distributor admin can change its PO here.' : ''
   $('poSave').hidden = !hasUnsavedInput()
@@ -41,8 +41,8 @@ async function write(doc: Doc, po: string): Promise<boolean> {
     return false
   }
   // The new number is noted in all records of the document that the page holds, because the signature window compares its own boxes with them.
-  const known = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
-  for (const one of known) one!.customer_po = po || null
+  const records = [doc, page.SHOWING, ...(page.PAPER?.call ?? [])].filter(one => one?.id === doc.id)
+  for (const one of records) one!.customer_po = po || null
   if (page.SHOWING?.id === doc.id) await changed('paper')
   return true
 }
@@ -55,10 +55,10 @@ async function savePo(doc: Doc): Promise<void> {
   const po = (poToSave = typedPo())
   if (PO_SAVING || !hasUnsavedInput()) return
   PO_SAVING = write(doc, po)
-  const landed = await PO_SAVING.finally(() => {
+  const isSaved = await PO_SAVING.finally(() => {
     PO_SAVING = null
   })
-  if (!landed || page.SHOWING?.id !== doc.id) return
+  if (!isSaved || page.SHOWING?.id !== doc.id) return
   // What was typed during the save is saved as well, unless the rep is still typing.
   if (hasUnsavedInput())
     return document.activeElement === $('poBox') && typedPo() !== poToSave ? undefined : savePo(doc)
@@ -91,8 +91,8 @@ function waitForPo(event: MouseEvent): void {
   event.preventDefault()
   event.stopPropagation()
   rnLoading(true)
-  void PO_SAVING.finally(() => rnLoading(false)).then(landed => {
-    if (landed) control.click()
+  void PO_SAVING.finally(() => rnLoading(false)).then(isSaved => {
+    if (isSaved) control.click()
   })
 }
 

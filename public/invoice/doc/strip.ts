@@ -4,6 +4,7 @@ import { rnKindLabel, isInked } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 
+/** In which order the steps of a call (its "call strip") stand, by the kind of the document. */
 const CS_ORDER = ['product', 'oem', 'credit']
 const stepOrder = ({ kind }: CallPaper) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
 

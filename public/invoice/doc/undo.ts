@@ -4,10 +4,10 @@ import { askKeptOn, client } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
-import { acting, again, say, type Said } from './open.ts'
-import { keptWords, paperOf, reopenedWords, signedStayWords, takeBack, voidDoc, type ToVoid } from './void.ts'
+import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
+import { docsToVoid, keptWords, reopenedWords, signedStayWords, takeBack, voidDoc, type ToVoid } from './void.ts'
 
-async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
+async function takeAllBack(doc: Doc, more: string[]): Promise<SayArguments> {
   const { data, error } = await client
     .from('rn_invoices')
     .select('id, visit_id, kind, status, document_no')
@@ -19,32 +19,32 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const gone: string[] = []
   let signed: ToVoid['signed'] = []
   const kept = error ? [`the other documents: ${error.message}`] : []
-  const cleared = [doc.id, ...more]
+  const clearedIds = [doc.id, ...more]
   for (const one of [doc, ...others]) {
-    const paper = await paperOf(one)
+    const paper = await docsToVoid(one)
     const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
     else voided.push(one.document_no ?? rnKindWord(one.kind))
     if (typeof paper !== 'string') {
       ;({ signed } = paper)
-      cleared.push(...paper.open.map(({ id }) => id))
+      clearedIds.push(...paper.open.map(({ id }) => id))
     }
     gone.push(...back.gone)
     kept.push(...back.kept)
   }
   const [first, ...rest] = voided
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
-  const left = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
-  const [money, tone] = await askKeptOn(doc.account_id, cleared)
-  const [opened] = await Promise.all([reopenedWords(doc), again(doc)])
+  const stillSigned = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
+  const [money, tone] = await askKeptOn(doc.account_id, clearedIds)
+  const [opened] = await Promise.all([reopenedWords(doc), readAgain(doc)])
   return [
-    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${keptWords({ kept })}${signedStayWords(left)}`,
+    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${money}${opened}${keptWords({ kept })}${signedStayWords(stillSigned)}`,
     kept.length ? 'busy' : tone,
   ]
 }
 
 export async function undoSubmit(more: string[]): Promise<void> {
   const doc = page.SHOWING!
-  if (more.length) say(...(await acting(() => takeAllBack(doc, more))))
+  if (more.length) say(...(await withDocLocked(() => takeAllBack(doc, more))))
   else await voidDoc(doc, { undo: true })
 }

@@ -4,9 +4,9 @@ import { isInked, rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, capital, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
-import { CHANGED, clear, isVoidedHere } from './clear.ts'
+import { CHANGED, deleteOrVoid, isVoidedHere } from './clear.ts'
 import { paymentWords } from './delete.ts'
-import { acting, again, say, type Said } from './open.ts'
+import { readAgain, say, withDocLocked, type SayArguments } from './open.ts'
 
 export interface ToVoid {
   doc: Sibling
@@ -19,7 +19,9 @@ export interface ToVoid {
 interface TakenBack {
   /** Why the document still stands; null when it is void. */
   why: string | null
+  /** The call's other documents that were deleted or voided, in words. */
   gone: string[]
+  /** Those that could not be, in words, and why. */
   kept: string[]
 }
 
@@ -30,7 +32,7 @@ const listOf = (docs: Sibling[]) => docs.map(nameAndStatus).join(', ')
  * Reads the document and the others of its call again before they are voided. If that fails, or if the document has changed, answers the reason as a
  * text instead.
  */
-export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
+export async function docsToVoid(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<ToVoid | string> {
   const { data, error } = await readCall(doc)
   if (error) return error.message
   const others = data.filter(({ id }) => id !== doc.id)
@@ -45,9 +47,9 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
 
 /** Voids the document, and after that deletes or voids the call's open documents. */
 export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
-  const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
+  const back: TakenBack = { why: await deleteOrVoid(doc), gone: [], kept: [] }
   for (const one of back.why === null ? open : []) {
-    const why = await clear(one, doc.id)
+    const why = await deleteOrVoid(one, doc.id)
     if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${nameAndStatus(one)}`)
     else
       back.kept.push(why === CHANGED ? `${nameAndStatus(one)} — it changed under you` : `${nameAndStatus(one)}: ${why}`)
@@ -59,7 +61,7 @@ export async function takeBack({ doc, open }: ToVoid): Promise<TakenBack> {
  * Says which documents in `open` somebody has signed or paid for: a sentence for each, for the question before they are voided. If the payments could
  * not be read, answers the error as a text instead.
  */
-async function agreedTo(open: Sibling[]): Promise<string[] | string> {
+async function signedOrPaid(open: Sibling[]): Promise<string[] | string> {
   if (!open.length) return []
   const ids = open.map(({ id }) => id)
   const { data, error } = await client
@@ -74,7 +76,7 @@ async function agreedTo(open: Sibling[]): Promise<string[] | string> {
   })
 }
 
-function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
+function voidQuestion({ doc, open, signed }: ToVoid, agreed: string[], carry: boolean): string {
   const word = rnKindWord(doc.kind)
   const stays = `${
     doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
@@ -105,7 +107,7 @@ function question({ doc, open, signed }: ToVoid, agreed: string[], carry: boolea
 }
 
 /** Marks the call as the rep's to deliver. Its document is voided before that, because the warehouse has the order until then. */
-async function carryCall(visit: string): Promise<Said> {
+async function carryCall(visit: string): Promise<SayArguments> {
   const { error } = await client.rpc('rn_call_carry', { p_visit: visit })
   if (!error)
     return [
@@ -139,12 +141,12 @@ export const signedStayWords = (signed: Sibling[]): Markup | false =>
       html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${i > 0 ? nameAndStatus(one) : capital(nameAndStatus(one))}</a>`,
   )} stays</b> — the goods were signed for.`
 
-async function refusalMessage(doc: Doc, why: string): Promise<Said> {
-  if (why === CHANGED) await again(doc)
+async function refusalMessage(doc: Doc, why: string): Promise<SayArguments> {
+  if (why === CHANGED) await readAgain(doc)
   return [why === CHANGED ? why : `Could not void: ${why}`]
 }
 
-async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<Said> {
+async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean): Promise<SayArguments> {
   const back = await takeBack(paper)
   if (back.why) return refusalMessage(doc, back.why)
   const [carried, carriedTone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
@@ -152,7 +154,7 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
     doc.account_id,
     [doc, ...paper.open].map(({ id }) => id),
   )
-  const [opened] = await Promise.all([undo && reopenedWords(doc), again(doc)])
+  const [opened] = await Promise.all([undo && reopenedWords(doc), readAgain(doc)])
   return [
     html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${money}${carried}${opened}${keptWords(back)}${signedStayWords(paper.signed)}`,
     back.kept.length || carriedTone === 'busy' ? 'busy' : tone,
@@ -164,12 +166,12 @@ async function voidAndSay(doc: Doc, paper: ToVoid, carry: boolean, undo: boolean
  * the rep takes the delivery over from the driver.
  */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
-  const paper = await paperOf(doc)
+  const paper = await docsToVoid(doc)
   if (typeof paper === 'string') return say(...(await refusalMessage(doc, paper)))
-  const agreed = undo ? [] : await agreedTo(paper.open)
+  const agreed = undo ? [] : await signedOrPaid(paper.open)
   if (typeof agreed === 'string') return say(...(await refusalMessage(doc, agreed)))
-  if (undo || (await rnConfirm(question(paper, agreed, carry))))
-    say(...(await acting(() => voidAndSay(doc, paper, carry, undo))))
+  if (undo || (await rnConfirm(voidQuestion(paper, agreed, carry))))
+    say(...(await withDocLocked(() => voidAndSay(doc, paper, carry, undo))))
 }
 
 export function wireVoid(): void {
@@ -180,6 +182,6 @@ export function wireVoid(): void {
   )
   $('docMsg').addEventListener('click', event => {
     const visit = (event.target as Element).closest<HTMLElement>('[data-carry]')?.dataset.carry
-    if (visit) void acting(() => carryCall(visit)).then(said => say(...said))
+    if (visit) void withDocLocked(() => carryCall(visit)).then(said => say(...said))
   })
 }

@@ -5,7 +5,7 @@ import { counted, grouped, html, type Markup } from '../../theme/index.ts'
 import { page, wkOf, type ListRow } from '../state.ts'
 
 type Week = [ending: string, docs: ListRow[]]
-type Draw = (doc: ListRow) => Markup
+type DrawRow = (doc: ListRow) => Markup
 
 const caption = (cls: string, words: string): Markup =>
   html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
@@ -18,7 +18,7 @@ function tally(docs: ListRow[]): string {
 }
 
 /** A row that opens and folds; what it holds is drawn only while it is open. */
-function group(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
+function foldedGroup(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
   const isOpen = page.OPEN.has(key)
   const docs = weeks.flatMap(([, own]) => own)
   const unsigned = docs.filter(({ status }) => RN_UNSIGNED.includes(status ?? '')).length
@@ -26,7 +26,7 @@ function group(key: string, label: string, depth: number, weeks: Week[], inside:
   return html`${foldHead({ key, label, note: tally(docs), waits, columns: 6, depth }, isOpen)}${isOpen && inside()}`
 }
 
-function days(docs: ListRow[], row: Draw): Markup[] {
+function dayRows(docs: ListRow[], row: DrawRow): Markup[] {
   const byDay = [...grouped(docs, ({ doc_date }) => doc_date)]
   if (byDay.length < 2) return docs.map(row)
   return byDay.map(
@@ -37,33 +37,34 @@ function days(docs: ListRow[], row: Draw): Markup[] {
 const monthName = (month: string) =>
   rnMidday(`${month}-01`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
 
-export function foldedRows(docs: ListRow[], row: Draw): Markup[] {
+export function foldedRows(docs: ListRow[], row: DrawRow): Markup[] {
   const week = (one: Week, depth = 0, more = '') =>
-    group(`w${one[0]}`, `Week ending ${usDate(one[0])}${more}`, depth, [one], () => days(one[1], row))
+    foldedGroup(`w${one[0]}`, `Week ending ${usDate(one[0])}${more}`, depth, [one], () => dayRows(one[1], row))
   const months = (weeks: Week[], depth = 0) =>
     [...grouped(weeks, ([ending]) => ending.slice(0, 7))].map(([month, own]) =>
-      group(`m${month}`, monthName(month), depth, own, () => own.map(one => week(one, depth + 1))),
+      foldedGroup(`m${month}`, monthName(month), depth, own, () => own.map(one => week(one, depth + 1))),
     )
   const years = (weeks: Week[]) =>
     [...grouped(weeks, ([ending]) => ending.slice(0, 4))].map(([year, own]) =>
-      group(`y${year}`, year, 0, own, () => months(own, 1)),
+      foldedGroup(`y${year}`, year, 0, own, () => months(own, 1)),
     )
 
-  const now = rnPayWeek()
+  const thisWeek = rnPayWeek()
   const weeks = [...grouped(docs, wkOf)].sort(([one], [other]) => other.localeCompare(one))
-  const past = weeks.filter(([ending]) => ending < now)
-  const sinceStartOf =
+  const pastWeeks = weeks.filter(([ending]) => ending < thisWeek)
+  /** Compares the first letters of two days: four for the same year, seven for the same month. */
+  const hasSameStart =
     (length: number) =>
     ([ending]: Week) =>
-      ending.slice(0, length) === now.slice(0, length)
-  const [ofMonth, ofYear] = [sinceStartOf(7), sinceStartOf(4)]
+      ending.slice(0, length) === thisWeek.slice(0, length)
+  const [endsThisMonth, endsThisYear] = [hasSameStart(7), hasSameStart(4)]
   return [
-    ...weeks.filter(([ending]) => ending > now).map(one => week(one, 0, ' — upcoming')),
+    ...weeks.filter(([ending]) => ending > thisWeek).map(one => week(one, 0, ' — upcoming')),
     ...weeks
-      .filter(([ending]) => ending === now)
-      .flatMap(([, own]) => [caption('now', `This week — ending ${usDate(now)}`), ...days(own, row)]),
-    ...past.filter(ofMonth).map(one => week(one)),
-    ...months(past.filter(one => ofYear(one) && !ofMonth(one))),
-    ...years(past.filter(one => !ofYear(one))),
+      .filter(([ending]) => ending === thisWeek)
+      .flatMap(([, own]) => [caption('now', `This week — ending ${usDate(thisWeek)}`), ...dayRows(own, row)]),
+    ...pastWeeks.filter(endsThisMonth).map(one => week(one)),
+    ...months(pastWeeks.filter(one => endsThisYear(one) && !endsThisMonth(one))),
+    ...years(pastWeeks.filter(one => !endsThisYear(one))),
   ]
 }

@@ -13,7 +13,7 @@ import {
   usDayAt,
 } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { isHeaded } from '../letterhead.ts'
+import { hasLetterhead } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
@@ -27,7 +27,7 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
  * Says when the goods were delivered, and who signed for them. A document whose signature was cleared still has the signer's name, which is left out
  * then.
  */
-function handover(doc: Doc): string {
+function handoverWords(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
   const day = usDayAt(delivered_at) || usDate(doc_date)
   if (!isInked(doc)) return `Delivered ${day}`
@@ -35,7 +35,7 @@ function handover(doc: Doc): string {
 }
 
 async function emailCopy(doc: Doc): Promise<void> {
-  if (!(await isHeaded())) return
+  if (!(await hasLetterhead())) return
   const lines = page.LINES
   const sheet = rnPaperHtml(doc, lines, page.DIST)
   const { data, error } = await client
@@ -66,7 +66,7 @@ async function emailCopy(doc: Doc): Promise<void> {
     subject: `${rnDocTitle(doc)} — ${store} — ${usDate(doc.doc_date)}`,
     body: mailText(
       `Attached is the completed ${rnDocName(doc)} for ${store}, dated ${usDate(doc.doc_date)}.`,
-      handover(doc),
+      handoverWords(doc),
       ...totalLine(doc, lines),
       '',
       `The signed original is on file with ${page.DIST.name || 'your KX distributor'}.`,

@@ -14,7 +14,7 @@ import {
 } from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
-import { again, say } from '../doc/open.ts'
+import { readAgain, say } from '../doc/open.ts'
 import { loadLetterhead } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
@@ -33,7 +33,7 @@ function readTrip({ id, visit_id }: Doc) {
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] =>
+const orderPages = (docs: Doc[], lines: Line[]): OrderPage[] =>
   docs.map(doc => ({
     heading: rnDocTitle(doc),
     lines: lines
@@ -44,7 +44,7 @@ const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] =>
 async function emailWarehouse(doc: Doc): Promise<void> {
   const trip = await readTrip(doc)
   if (trip.data && !trip.data.some(({ id }) => id === doc.id)) {
-    await again(doc)
+    await readAgain(doc)
     return say(CHANGED)
   }
   const docs = trip.data ?? [doc]
@@ -62,18 +62,18 @@ async function emailWarehouse(doc: Doc): Promise<void> {
   const store = storeOf(doc)
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
-  const pulled = lines.filter(({ qty }) => Number(qty) > 0)
+  const linesToPull = lines.filter(({ qty }) => Number(qty) > 0)
   const sum = `${counted(
-    pulled.reduce((units, { qty }) => units + Number(qty), 0),
+    linesToPull.reduce((units, { qty }) => units + Number(qty), 0),
     'unit',
-  )} on ${counted(pulled.length, 'line')}`
-  const from = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())]
+  )} on ${counted(linesToPull.length, 'line')}`
+  const senderLine = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())]
     .filter(Boolean)
     .join(' · ')
   const body = (order: string) =>
     mailText(
       `Delivery order for ${store}`,
-      capital(from),
+      capital(senderLine),
       doc.customer_po ? `Customer PO: ${doc.customer_po}` : '',
       '',
       order,
@@ -91,7 +91,7 @@ async function emailWarehouse(doc: Doc): Promise<void> {
       : undefined,
     subject: [`Delivery order — ${store}`, numbers.join(', '), territory].filter(Boolean).join(' — '),
     body: body(`Attached: ${docs.map(rnDocTitle).join(' and ')} — ${sum}.`),
-    bodyPlain: body(`${sum}:\n${orderInText(inOrder(docs, pulled))}`),
+    bodyPlain: body(`${sum}:\n${orderInText(orderPages(docs, linesToPull))}`),
     attach: {
       name,
       make: () =>

@@ -3,7 +3,7 @@ import { client, refusal } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
-import { again, say } from '../doc/open.ts'
+import { readAgain, say } from '../doc/open.ts'
 import { page, type Doc } from '../state.ts'
 
 export async function clearSign(doc: Doc): Promise<void> {
@@ -28,7 +28,7 @@ export async function clearSign(doc: Doc): Promise<void> {
     .select('id')
   const { error, status } = answer
   if (error && status) return say(`Could not clear: ${error.message}`)
-  await again(doc)
+  await readAgain(doc)
   // An earlier press may have cleared the signature, and only its answer got lost.
   const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !isInked(page.SHOWING))
   if (isCleared) say('Signature cleared.', 'ok')

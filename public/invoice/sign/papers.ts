@@ -7,12 +7,12 @@ import { $, draw, html } from '../../theme/index.ts'
 
 let SIGN_DOCS: CallPaper[] = []
 
-function row({ id, kind, document_no, customer_po, lines }: CallPaper, main: boolean) {
+function docRow({ id, kind, document_no, customer_po, lines }: CallPaper, isMain: boolean) {
   const amounts = kind === 'oem' ? [] : lines.flatMap(({ amount }) => amount ?? [])
   return html`<div data-paper="${id}">
-    <label class="tick"><input type="checkbox" checked${main && html` disabled`}> <span>${rnKindLabel(kind)} ${document_no}</span></label>
+    <label class="tick"><input type="checkbox" checked${isMain && html` disabled`}> <span>${rnKindLabel(kind)} ${document_no}</span></label>
     <b>${amounts.length > 0 && money(Math.abs(amounts.reduce((sum, amount) => sum + Number(amount), 0)))}</b>
-    <label class="f"><span>Customer PO</span> <input class="po" value="${main ? boxOf('poBox').value.trim() : customer_po}"
+    <label class="f"><span>Customer PO</span> <input class="po" value="${isMain ? boxOf('poBox').value.trim() : customer_po}"
       placeholder="${SIGN_DOCS.length > 1 ? 'Customer PO' : 'their PO, if they give one'}" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`
 }
 
@@ -22,7 +22,7 @@ export function drawSignDocs({ doc, call }: PaperView): void {
   const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))
   SIGN_DOCS = [own, ...others]
   $('signDocs').className = others.length ? 'several' : ''
-  draw($('signDocs'), html`${SIGN_DOCS.map((one, i) => row(one, !i))}`)
+  draw($('signDocs'), html`${SIGN_DOCS.map((one, i) => docRow(one, !i))}`)
 }
 
 export interface Chosen {

@@ -1,6 +1,6 @@
 // The part of the signature window where the rep enters what the store pays, and corrects a payment that is recorded already.
 import type { CallPaper, PaperView, Signature } from '../../data/index.ts'
-import { beforeWords, boxOf, client, tell, type Taken } from '../../page/index.ts'
+import { boxOf, client, takenBeforeWords, tell, type TakenPayment } from '../../page/index.ts'
 import {
   money,
   PAY_WAYS,
@@ -21,7 +21,7 @@ import { termsOf, totalOf, type Due, type Terms } from './terms.ts'
 type Choice = 'charge' | PayWay
 const choices = [['charge', 'Charge to account'], ...Object.entries(PAY_WAYS).map(([way, { word }]) => [way, word])]
 
-const blank = 'Leave the amount blank if nothing was handed over.'
+const blankHint = 'Leave the amount blank if nothing was handed over.'
 
 /** How an independent shop pays: the rep asks it each time. Null for other stores. */
 let PAY_PICK: { choice: Choice | null } | null = null
@@ -30,21 +30,22 @@ let DUES: Due[] = []
 /** The total of the invoices that are signed for. */
 let total = 0
 /** Payments that were taken earlier. */
-let BEFORE: Taken[] = []
+let BEFORE: TakenPayment[] = []
+/** The invoices that earlier payments more than cover, each with the credit that remains. */
 let OVER: Terms['over'] = []
 /** Says on which check-in sheet a correction of a recorded payment shows. */
 let correctionNote = ''
-const rest = () => toCents(totOf(DUES, 'rest'))
+const restDue = () => toCents(totOf(DUES, 'rest'))
 
 function totalWords(): string {
   if (!total) return ''
   const isOwn = DUES.every(({ id }) => id === page.SHOWING?.id)
   const what = isOwn ? 'The document totals' : DUES.length > 1 ? 'The invoices total' : 'The invoice totals'
-  return `${what} ${money(total)}.${beforeWords(BEFORE, OVER)}${correctionNote}`
+  return `${what} ${money(total)}.${takenBeforeWords(BEFORE, OVER)}${correctionNote}`
 }
-const due = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
+const shareDue = () => toCents(DUES.reduce((sum, { share }) => sum + share, 0))
 const sayHow = (words: Markup | string) => draw($('payHow'), html`${words}`)
-const note = (words: string) => {
+const sayNote = (words: string) => {
   $('payNote').textContent = words
 }
 const okWords = (words: string) => html`<span class="msg ok">${words}</span>`
@@ -78,7 +79,7 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   $('payWrap').hidden = kind === 'oem'
   $('payFields').hidden = $('payPick').hidden = true
   $('payCard').hidden = kind !== 'product' || !!shop || method !== 'card'
-  note('')
+  sayNote('')
   if (kind === 'oem') return
   if (kind === 'credit')
     return sayHow(
@@ -89,10 +90,10 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
   else if (method === 'net30') sayBilled(billed, !isTaken)
   else {
     sayHow(
-      `${cod ? 'This account is COD — collect at signature.' : `This account pays by ${PAY_WAYS[method].spoken}.`} ${blank}`,
+      `${cod ? 'This account is COD — collect at signature.' : `This account pays by ${PAY_WAYS[method].spoken}.`} ${blankHint}`,
     )
-    openFields(method, rest())
-    note(totalWords())
+    openFields(method, restDue())
+    sayNote(totalWords())
   }
   if (isTaken) correctPayment()
 }
@@ -100,12 +101,12 @@ export function drawPayment(paper: PaperView, covered: CallPaper[]): void {
 /** Runs when the rep ticks other documents. What was typed stays, but an amount that was exactly what was due becomes the new amount due. */
 export function coverPayment(paper: PaperView, covered: CallPaper[]): void {
   const [method = '', amount = '', reference] = ['payMethod', 'payAmount', 'payRef'].map(id => boxOf(id).value)
-  const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, due(), !$('payFields').hidden]
+  const [choice, wasDue, wasOpen] = [PAY_PICK?.choice, shareDue(), !$('payFields').hidden]
   drawPayment(paper, covered)
   if (choice && PAY_PICK) pickPay(choice)
   if (!wasOpen || !DUES.length) return
   $('payHow').querySelector('button')?.remove()
-  openFields(method, Number(amount) === wasDue ? due() : amount, reference)
+  openFields(method, Number(amount) === wasDue ? shareDue() : amount, reference)
 }
 
 /** Says that the store is billed, and offers to record a payment all the same. */
@@ -116,13 +117,13 @@ function sayBilled(terms: string, offersToPay: boolean): void {
     sayHow(
       html`${okWords(`Billed — this account is ${terms}.`)}${offersToPay && ' Nothing is collected at signature. '}`,
     )
-  if (BEFORE.length) note(totalWords())
+  if (BEFORE.length) sayNote(totalWords())
   if (!offersToPay) return
   const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
   button.addEventListener('click', () => {
     button.remove()
-    openFields('card', rest())
-    note(total ? `${totalWords()} ${blank}` : '')
+    openFields('card', restDue())
+    sayNote(total ? `${totalWords()} ${blankHint}` : '')
   })
   $('payHow').append(button)
 }
@@ -131,8 +132,8 @@ function sayBilled(terms: string, offersToPay: boolean): void {
 function correctPayment(): void {
   const [first] = DUES.flatMap(({ taken }) => taken ?? []) as [NonNullable<Due['taken']>]
   if (PAY_PICK) pickPay(first.method as Choice)
-  openFields(first.method, due(), first.reference ?? '')
-  note(totalWords())
+  openFields(first.method, shareDue(), first.reference ?? '')
+  sayNote(totalWords())
   if (rnIsAdmin(page.ME?.role)) void sayTurnedIn(first)
 }
 
@@ -150,7 +151,7 @@ async function sayTurnedIn({ territory_id, week_ending }: NonNullable<Due['taken
     .limit(1)
   if (!data?.length || dues !== DUES) return
   correctionNote = ` It is turned in with the week ending ${usDate(data[0]!.week_ending)}: that sheet shows a correction once it is reopened.`
-  note(totalWords())
+  sayNote(totalWords())
 }
 
 function askPayPick(last: Choice | null): void {
@@ -166,7 +167,7 @@ function askPayPick(last: Choice | null): void {
   $('payPick').hidden = false
   boxOf('payAmount').value = boxOf('payRef').value = ''
   sayHow('')
-  note(totalWords())
+  sayNote(totalWords())
   if (last) pickPay(last)
 }
 
@@ -178,10 +179,10 @@ function pickPay(choice: Choice): void {
     $('payFields').hidden = true
     sayHow('Charged to the account — nothing is collected at signature.')
   } else {
-    openFields(choice, boxOf('payAmount').value || rest(), boxOf('payRef').value)
-    sayHow(blank)
+    openFields(choice, boxOf('payAmount').value || restDue(), boxOf('payRef').value)
+    sayHow(blankHint)
   }
-  note(totalWords())
+  sayNote(totalWords())
   tell('signMsg', '')
 }
 
@@ -202,8 +203,8 @@ let agreedAmount = 0
 /** Asks once if the amount is more than what is due: with one wrong key, hundreds become thousands. */
 export async function agreesToAmount(): Promise<boolean> {
   const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
-  if (amount <= rest() || amount === agreedAmount) return true
-  const words = `Was ${money(amount)} handed over${BEFORE.length > 0 ? ' now' : ''}?\n\nThat is more than the ${money(rest())} that is due.`
+  if (amount <= restDue() || amount === agreedAmount) return true
+  const words = `Was ${money(amount)} handed over${BEFORE.length > 0 ? ' now' : ''}?\n\nThat is more than the ${money(restDue())} that is due.`
   if (await rnConfirm(words, { ok: 'Yes', cancel: 'Correct it', isCostly: true })) {
     agreedAmount = amount
     return true

@@ -1,6 +1,6 @@
 // Computes, before a store signs, how it pays and what is due on each invoice that the signature covers.
 import type { CallPaper, PaperView, Row } from '../../data/index.ts'
-import { paidWith, type Taken } from '../../page/index.ts'
+import { payFromWaiting, type TakenPayment } from '../../page/index.ts'
 import { rnDocName, rnPayMethodOf, toCents, totOf, type PayMethod } from '../../session/index.ts'
 
 /** An invoice that is to be paid. */
@@ -16,6 +16,7 @@ export interface Due {
 
 export interface Terms {
   method: PayMethod
+  /** Whether the store pays when the goods are handed over (COD). */
   cod: boolean
   /** The terms of a store that is billed, for example Net 30; blank where there are none on file. */
   billed: string
@@ -23,7 +24,7 @@ export interface Terms {
   shop: { last: string | null } | null
   dues: Due[]
   /** Payments that were taken earlier, and stay as they are. */
-  before: Taken[]
+  before: TakenPayment[]
   /** Invoices that earlier payments more than cover, each with the credit that remains. */
   over: [invoice: string, credit: number][]
 }
@@ -38,13 +39,13 @@ export function termsOf({ store, last, waiting }: PaperView, covered: CallPaper[
   const shop = store?.independent ? { last } : null
   // A store that is billed may have paid for one of the invoices all the same. The payment is then for this invoice only: the others are billed.
   const isBilled = method === 'net30' && !shop && invoices.some(({ payment }) => payment)
-  const before = invoices.flatMap(({ booked }): Taken[] => booked)
+  const before = invoices.flatMap(({ booked }): TakenPayment[] => booked)
   const over: Terms['over'] = []
-  let left: Taken[] = waiting
+  let left: TakenPayment[] = waiting
   const dues = invoices.map((one): Due => {
     const own = Number(one.payment?.amount ?? 0)
     const total = toCents(totalOf([one]) - totOf(one.booked, 'amount'))
-    const { brought, due } = paidWith(toCents(total - own), left)
+    const { brought, due } = payFromWaiting(toCents(total - own), left)
     before.push(...brought)
     left = left.slice(brought.length)
     if (due < 0 && brought.length) over.push([invoices.length > 1 ? rnDocName(one) : 'this invoice', -due])

@@ -2,8 +2,8 @@
 import { rnSign, type PaperView, type Signature, type Signed } from '../../data/index.ts'
 import {
   client,
-  mayGoUnpriced,
-  mistypedMachines,
+  manyMachinesWarning,
+  maySignUnpriced,
   refocus,
   signBox,
   tell,
@@ -14,13 +14,13 @@ import {
 import { closeModal, isInked, money, openModal, rnKindLabel, usDate } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { sayGone } from '../doc/gone.ts'
-import { acting, openDoc, say, showPaper } from '../doc/open.ts'
-import { isHeaded } from '../letterhead.ts'
+import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
+import { hasLetterhead } from '../letterhead.ts'
 import { page } from '../state.ts'
 import { finishSubmit } from '../submit/after.ts'
 import { submit } from '../submit/send.ts'
 import { askSerials, machinesSold, serialsMissing } from '../submit/serials.ts'
-import { notEnough } from '../submit/van.ts'
+import { notEnoughWords } from '../submit/van.ts'
 import { clearSign } from './clear.ts'
 import { drawSignDocs, lockChosen, signDocsChosen, type Chosen } from './papers.ts'
 import { agreesToAmount, coverPayment, drawPayment, paidBy, paidNow, payProblem, wirePayment } from './payment.ts'
@@ -39,6 +39,7 @@ interface Signing {
 }
 
 let SIGNING: Signing | null = null
+/** The pad of the window, and the boxes for who signs. */
 let box: SignBox
 
 const CHANGED_WORDS = 'This document changed under you — reloading.'
@@ -51,10 +52,10 @@ const coveredPapers = () => signDocsChosen().map(({ paper }) => paper)
  * little for it.
  */
 async function openSign(): Promise<void> {
-  if (!(await isHeaded())) return
+  if (!(await hasLetterhead())) return
   const { id } = page.SHOWING!
   const machines = machinesSold()
-  const mistyped = mistypedMachines(machines)
+  const mistyped = manyMachinesWarning(machines)
   if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
   // The van had too little for this document when it was read, and may have been filled since.
@@ -63,7 +64,7 @@ async function openSign(): Promise<void> {
   if (paper?.doc.id !== id) return
   const { doc } = paper
   if (isInked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(CHANGED_WORDS)
-  if (paper.stops) return say(notEnough(paper))
+  if (paper.stops) return say(notEnoughWords(paper))
   SIGNING = {
     paper,
     ink_id: crypto.randomUUID(),
@@ -77,11 +78,11 @@ async function openSign(): Promise<void> {
   drawPayment(paper, coveredPapers())
   const way =
     doc.visit_id && !doc.again ? " Have the price added to the store's price list, then save the visit again." : ''
-  if (!paper.store?.internal_kind && !(await mayGoUnpriced(coveredPapers(), way))) return void (SIGNING = null)
+  if (!paper.store?.internal_kind && !(await maySignUnpriced(coveredPapers(), way))) return void (SIGNING = null)
   openModal('mSign', undefined, box.mayLeave)
 }
 
-function close(): void {
+function closeSign(): void {
   closeModal('mSign')
   SIGNING = null
 }
@@ -103,7 +104,10 @@ function signatureOf(
 }
 
 /** Says why a signature was refused. `details` names the step that failed, and `hint` the id of the document. */
-function refusal({ message, details, hint }: { message: string; details?: string; hint?: string }, chosen: Chosen[]) {
+function refusalWords(
+  { message, details, hint }: { message: string; details?: string; hint?: string },
+  chosen: Chosen[],
+) {
   const refused = chosen.length > 1 && chosen.find(({ paper }) => paper.id === hint)?.paper
   if (details === 'po') return `PO not saved${refused ? ` on ${refused.document_no || 'a document'}` : ''}: ${message}`
   return `${details === 'submit' ? 'Could not submit' : 'Could not save'}: ${message}`
@@ -119,7 +123,7 @@ function remarksOn({ moved, recorded }: Signed): string {
     .join(' ')
 }
 
-async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
+async function saveSignature(how: 'pad' | 'paper', submits = false): Promise<void> {
   const signing = SIGNING
   if (!signing) return
   const drawn = box.ink(how)
@@ -138,7 +142,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
     signed_on_paper: how === 'paper',
   }))
   const answer = await withDialogLocked('mSign', () =>
-    acting(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
+    withDocLocked(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
   )
   // The rep has gone back from the question before Submit, and is in the window again.
   if (!answer) return
@@ -148,10 +152,10 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
     if (!status)
       for (const { paper, po } of chosen) unansweredPos.set(paper.id, [...(unansweredPos.get(paper.id) ?? []), po])
     if (unansweredPos.size) lockChosen()
-    return box.refuse(refusal(error!, chosen), status)
+    return box.refuse(refusalWords(error!, chosen), status)
   }
-  if (signed.stops) return tell('signMsg', notEnough(signed))
-  close()
+  if (signed.stops) return tell('signMsg', notEnoughWords(signed))
+  closeSign()
   const { id } = signing.paper.doc
   if (signed.moved.includes(id)) {
     await showPaper(signed.paper)
@@ -179,7 +183,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
 async function cancel(): Promise<void> {
   const signing = SIGNING
   if (!(await box.mayDiscard())) return
-  close()
+  closeSign()
   if (signing?.unansweredPos.size) await checkIfSigned(signing)
 }
 
@@ -204,7 +208,7 @@ export function wireSign(): void {
     if (SIGNING && (target as Element).matches('[type=checkbox]')) coverPayment(SIGNING.paper, coveredPapers())
   })
   $('signCancel').addEventListener('click', () => void cancel())
-  $('signPaper').addEventListener('click', () => void save('paper'))
-  $('signSave').addEventListener('click', () => void save('pad'))
-  $('signSubmit').addEventListener('click', () => void save('pad', true))
+  $('signPaper').addEventListener('click', () => void saveSignature('paper'))
+  $('signSave').addEventListener('click', () => void saveSignature('pad'))
+  $('signSubmit').addEventListener('click', () => void saveSignature('pad', true))
 }

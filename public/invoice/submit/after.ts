@@ -4,13 +4,13 @@ import { isInked, rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } fr
 import { $, counted, html } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { sayGone } from '../doc/gone.ts'
-import { acting, openDoc, say, showPaper } from '../doc/open.ts'
+import { openDoc, say, showPaper, withDocLocked } from '../doc/open.ts'
 import { load } from '../list/read.ts'
 import { page } from '../state.ts'
 import { originUrl, toList } from '../leave.ts'
 import { wireCheck } from './check.ts'
 import { submit } from './send.ts'
-import { notEnough } from './van.ts'
+import { notEnoughWords } from './van.ts'
 
 async function submitShown(): Promise<void> {
   const { doc, mark, call } = page.PAPER!
@@ -21,7 +21,7 @@ async function submitShown(): Promise<void> {
   if (!answer) return
   const { data: signed, error } = answer
   if (!signed) return say(`Could not submit: ${error!.message}`)
-  if (signed.stops) return say(notEnough(signed))
+  if (signed.stops) return say(notEnoughWords(signed))
   if (!signed.moved.includes(doc.id)) return finishSubmit(signed, [doc.id])
   await showPaper(signed.paper)
   if (!signed.paper) return sayGone(doc, 'submitted')
@@ -34,9 +34,9 @@ async function submitShown(): Promise<void> {
  * tell the rep.
  */
 export async function finishSubmit({ paper, moved }: Signed, ids: string[], remark = ''): Promise<void> {
-  const done = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
-  offerUndo(done)
-  await acting(() => afterSubmit(paper!, remark))
+  const submitted = ids.filter(id => !moved.includes(id)).map(id => paper!.call.find(one => one.id === id)!)
+  offerUndo(submitted)
+  await withDocLocked(() => afterSubmit(paper!, remark))
 }
 
 function offerUndo(docs: CallPaper[]): void {
@@ -55,13 +55,13 @@ const goodsOf = ({ kind, product_kind }: Pick<CallPaper, 'kind' | 'product_kind'
 /** Leads on to the call's next document, back to where the call was opened from, or to the list. */
 async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Promise<void> {
   const others = call.filter(({ id }) => id !== doc.id)
-  const twin = others.find(
+  const nextDoc = others.find(
     one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc),
   )
   const remarked = remark && html` <span class="gold">${remark}</span>`
-  if (twin) {
-    await Promise.all([load(), openDoc(twin.id)])
-    const next = `Now the ${rnKindWord(twin.kind)} from the same call.`
+  if (nextDoc) {
+    await Promise.all([load(), openDoc(nextDoc.id)])
+    const next = `Now the ${rnKindWord(nextDoc.kind)} from the same call.`
     return say(
       html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`,
       'ok',
@@ -81,6 +81,6 @@ async function afterSubmit({ doc, call, visit }: PaperView, remark: string): Pro
 export function wireSubmit(): void {
   wireCheck()
   $('issueDoc').addEventListener('click', () => {
-    if (page.SHOWING && !$('v-doc').inert) void acting(submitShown)
+    if (page.SHOWING && !$('v-doc').inert) void withDocLocked(submitShown)
   })
 }

@@ -1,10 +1,10 @@
 // Submit, the step that commits documents: the rep answers all questions first, then everything goes in one request.
-import { rnSign, type CallPaper, type Short, type Signature } from '../../data/index.ts'
+import { rnSign, type CallPaper, type ShortLine, type Signature } from '../../data/index.ts'
 import { client, handOver } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
 import { isWriteoff, page } from '../state.ts'
 import { confirmSubmit } from './check.ts'
-import { belowZero } from './van.ts'
+import { belowZeroQuestion } from './van.ts'
 
 /**
  * Submits documents, and saves their signature if it is new. The rep is asked first if the van lacks goods, or if goods are written off. `papers`:
@@ -28,9 +28,9 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
 
   // If the van lacked more than the distributor allows when the document was read, the rep isn't asked here: the database knows what the van holds
   // now, and refuses if that is still so.
-  let agreedShort: Short[] = stops ? [] : short
+  let agreedShort: ShortLine[] = stops ? [] : short
   for (const one of toSend) {
-    const question = one === first && agreedShort.length ? belowZero(agreedShort) : ''
+    const question = one === first && agreedShort.length ? belowZeroQuestion(agreedShort) : ''
     if ((question || isWriteoff()) && !(await ask(one, question))) return null
   }
   // If this press also signs the documents, they are handed over now. A document that was signed before keeps the time of its handover, if it has
@@ -47,6 +47,6 @@ export async function submit(papers: CallPaper[], { docs, ...signature }: Signat
     assign(shown, { short: lacks, allowed, stops: isStopped })
     if (isStopped) return answer
     agreedShort = lacks
-    if (!(await ask(first, belowZero(agreedShort)))) return null
+    if (!(await ask(first, belowZeroQuestion(agreedShort)))) return null
   }
 }

@@ -1,7 +1,7 @@
 // The dialog for the serial numbers of machines that an invoice sells. They are entered before the store signs, because a signed invoice's lines
 // can't change.
 import { saveRows } from '../../data/index.ts'
-import { client, mistypedMachines, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
+import { client, manyMachinesWarning, tell, withButtonOff, withDialogLocked } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
@@ -95,7 +95,7 @@ function drawSerials(ask: boolean): void {
   $('serialsBtn').hidden = true
   if (!doc || isInked(doc)) return
   const sold = machinesSold()
-  if (!sold.length || mistypedMachines(sold)) return
+  if (!sold.length || manyMachinesWarning(sold)) return
   const missing = serialsMissing(sold)
   $('serialsBtn').textContent = missing ? 'Serial numbers needed' : 'Serial numbers'
   $('serialsBtn').classList.toggle('go', missing)

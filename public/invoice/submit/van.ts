@@ -1,8 +1,8 @@
 // Messages for when the van lacks what an invoice takes off it.
-import type { Short, VanCheck } from '../../data/index.ts'
+import type { ShortLine, VanCheck } from '../../data/index.ts'
 import { counted } from '../../theme/index.ts'
 
-export function notEnough({ short = [], allowed = 0 }: Partial<VanCheck>): string {
+export function notEnoughWords({ short = [], allowed = 0 }: Partial<VanCheck>): string {
   const over = short.filter(({ by }) => by > allowed)
   return (
     `Not enough on hand for ${counted(over.length, 'line')}: ${over.map(({ part, by }) => `${part} (short ${by})`).join(', ')}` +
@@ -10,7 +10,7 @@ export function notEnough({ short = [], allowed = 0 }: Partial<VanCheck>): strin
   )
 }
 
-export const belowZero = (short: Short[]): string =>
+export const belowZeroQuestion = (short: ShortLine[]): string =>
   `This takes the inventory below zero on ${counted(short.length, 'line')}:\n\n${short
     .map(({ part, by }) => `  ${part} — short ${by}`)
     .join('\n')}\n\nSubmit it anyway?`

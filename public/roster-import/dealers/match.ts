@@ -1,5 +1,5 @@
 // Finds the account of each dealership on the bank's sheet. The bank spells them its own way.
-import type { Paid } from '../paid.ts'
+import type { PaidPerson } from '../paid.ts'
 import type { Account } from '../plan/plan.ts'
 import { plain } from '../workbook/cells.ts'
 
@@ -13,7 +13,7 @@ export interface Dealer {
 
 export const dealerKey = (spelling: string): string => plain(spelling) || '(none)'
 
-export function dealersOf(people: Paid[]): Dealer[] {
+export function dealersOf(people: PaidPerson[]): Dealer[] {
   const dealers = new Map<string, Dealer>()
   for (const { dealers: spellings } of people) {
     for (const key of new Set(spellings.map(dealerKey))) {
@@ -33,14 +33,14 @@ const fullNames: Record<string, string> = {
   mb: 'mercedes',
   benz: 'mercedes',
 }
-const fillers = new Set(['of', 'the', 'inc', 'llc', 'co', 'and'])
+const ignoredWords = new Set(['of', 'the', 'inc', 'llc', 'co', 'and'])
 
 const wordsOf = (name: string): Set<string> =>
   new Set(
     plain(name)
       .split(' ')
       .map(word => fullNames[word] ?? word)
-      .filter(word => word && !fillers.has(word)),
+      .filter(word => word && !ignoredWords.has(word)),
   )
 
 interface Named {
@@ -61,13 +61,13 @@ export function autoMatch(label: string, accounts: Named[]): string | null {
 }
 
 /** What the rep has chosen for each dealership: an account, `skip` to leave its people out, or nothing. */
-export type Choices = Record<string, string>
+export type DealerChoices = Record<string, string>
 
 /**
  * A dealership's account, or `skip`; null until the rep chooses. A retired account only counts where the rep has chosen it: by its name it could take
  * a dealership from the account that came after it.
  */
-export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: Choices, accounts: Account[]) {
+export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: DealerChoices, accounts: Account[]) {
   const chosen = choices[key]
   if (chosen === 'skip' || accounts.some(({ id }) => id === chosen)) return chosen!
   return autoMatch(

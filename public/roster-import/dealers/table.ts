@@ -1,6 +1,6 @@
 // Draws the card "Which account is each dealership?".
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { choose } from '../build.ts'
+import { chooseAccount } from '../build.ts'
 import { page, whenChanged } from '../state.ts'
 import { accountOf, type Dealer } from './match.ts'
 
@@ -21,10 +21,10 @@ function line(dealer: Dealer): Markup {
 const boxes = () => [...$('dealerRows').querySelectorAll('select')]
 
 function drawDealers(): void {
-  const inUse = boxes().find(box => box === document.activeElement)?.dataset.dealer
+  const focusedDealer = boxes().find(box => box === document.activeElement)?.dataset.dealer
   draw($('dealerRows'), html`${page.DEALERS.map(line)}`)
   boxes()
-    .find(({ dataset }) => dataset.dealer === inUse)
+    .find(({ dataset }) => dataset.dealer === focusedDealer)
     ?.focus({ preventScroll: true })
   $('dealers').hidden = false
 }
@@ -33,6 +33,6 @@ export function wireDealers(): void {
   whenChanged(['paid'], drawDealers)
   $('dealerRows').addEventListener('change', event => {
     const { dataset, value } = event.target as HTMLSelectElement
-    choose(dataset.dealer!, value)
+    chooseAccount(dataset.dealer!, value)
   })
 }

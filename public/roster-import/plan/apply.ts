@@ -5,7 +5,7 @@ import { readTerritory, useTerritory } from '../load.ts'
 import { changed, page } from '../state.ts'
 import { addPeople } from './add.ts'
 import { fillIn } from './fill.ts'
-import type { Entry } from './plan.ts'
+import type { PlanEntry } from './plan.ts'
 import { ticked } from './table.ts'
 
 interface Written {
@@ -19,9 +19,9 @@ interface Written {
  * Ticks in the new plan what the rep had ticked in the last one. Somebody who was to be filled in, and would now be added, is left out: a colleague
  * has taken them off.
  */
-function tickAgain(agreed: Map<string, Entry>): void {
+function tickAgain(tickedBefore: Map<string, PlanEntry>): void {
   for (const entry of page.PLAN) {
-    const before = agreed.get(entry.key)
+    const before = tickedBefore.get(entry.key)
     entry.on = !!before && (entry.act === 'fill' || (entry.act === 'add' && before.act === 'add'))
     entry.kind = before?.kind ?? entry.kind
   }
@@ -29,7 +29,7 @@ function tickAgain(agreed: Map<string, Entry>): void {
 }
 
 /** Adds people, and fills in blanks of others. Answers null, or, if an error has stopped it, how far it got and why. */
-async function write(adds: Entry[], fills: Entry[], written: Written): Promise<string | null> {
+async function writeAll(adds: PlanEntry[], fills: PlanEntry[], written: Written): Promise<string | null> {
   const progress = (words: string, done: number, all: number) => tell('applyMsg', `${words}… ${done} of ${all}`, 'busy')
   try {
     if (adds.length) progress('Adding people', 0, adds.length)
@@ -53,42 +53,42 @@ async function write(adds: Entry[], fills: Entry[], written: Written): Promise<s
 
 async function apply(): Promise<void> {
   const territory = page.TERR!
-  const agreed = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
+  const tickedBefore = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
   tell('applyMsg', 'Checking the accounts again…', 'busy')
   const before = await readTerritory(territory)
   if ('why' in before) return tell('applyMsg', before.why)
   useTerritory(before)
-  tickAgain(agreed)
+  tickAgain(tickedBefore)
   const [adds, fills] = [ticked('add'), ticked('fill')]
   if (!adds.length && !fills.length) return tell('applyMsg', 'Nothing left to change.', 'ok')
 
   const written: Written = { added: [], filled: 0, refused: 0 }
-  const stopped = await write(adds, fills, written)
+  const whyStopped = await writeAll(adds, fills, written)
   const after = await readTerritory(territory)
   if (!('why' in after)) useTerritory(after)
-  if (stopped)
+  if (whyStopped)
     tell(
       'applyMsg',
-      `Stopped ${stopped}. Nothing already saved is undone; open this page again to see where it stands.`,
+      `Stopped ${whyStopped}. Nothing already saved is undone; open this page again to see where it stands.`,
     )
   else if ('why' in after) tell('applyMsg', `Everything was sent, but could not be checked. ${after.why}`)
   else sayDone(adds, written)
 }
 
 /** Says what was done. A new plan, made from what the accounts hold now, tells whether anybody is missing. */
-function sayDone(adds: Entry[], { added, filled, refused }: Written): void {
-  const there = new Set(page.ROSTER.map(({ id }) => id))
-  const stand = added.filter(id => there.has(id)).length
+function sayDone(adds: PlanEntry[], { added, filled, refused }: Written): void {
+  const idsOnFile = new Set(page.ROSTER.map(({ id }) => id))
+  const addedOnFile = added.filter(id => idsOnFile.has(id)).length
   const wanted = new Set(adds.map(({ key }) => key))
-  const left = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
+  const stillToAdd = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
   const bad = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`
   tell(
     'applyMsg',
-    html`Added <b>${stand}</b> ${stand === 1 ? 'person' : 'people'} and filled in <b>${filled}</b>.${bad(
+    html`Added <b>${addedOnFile}</b> ${addedOnFile === 1 ? 'person' : 'people'} and filled in <b>${filled}</b>.${bad(
       refused,
       'could not be changed from this login.',
-    )}${bad(added.length - stand, 'were not added.')} Read back from the accounts: ${
-      left ? html`<span class="gold">${left} still to add</span>` : 'everyone chosen is on their account'
+    )}${bad(added.length - addedOnFile, 'were not added.')} Read back from the accounts: ${
+      stillToAdd ? html`<span class="gold">${stillToAdd} still to add</span>` : 'everyone chosen is on their account'
     }.`,
     'ok',
   )

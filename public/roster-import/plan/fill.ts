@@ -1,11 +1,11 @@
 // Fills in what is blank for somebody on file.
 import { client, confirmChange } from '../../page/index.ts'
-import { fillsOf, rosterColumns, type Blank, type Entry, type Person } from './plan.ts'
+import { fillsOf, rosterColumns, type Blank, type Person, type PlanEntry } from './plan.ts'
 
 const table = () => client.from('rn_account_employees')
 
 /** Writes only what is still blank: somebody may be filling it in on another device. Answers whether this login may change the person. */
-export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
+export async function fillIn({ person }: PlanEntry, row: Person): Promise<boolean> {
   const fills = fillsOf(row, person.data)
   // oxlint-disable-next-line fieldhand/one-way -- fills in what is blank
   const update = table()
@@ -26,7 +26,7 @@ export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
 
   const now = await table().select(rosterColumns).eq('id', row.id).maybeSingle()
   if (now.error) throw new Error(now.error.message)
-  const left = now.data && !now.data.retired_at ? fillsOf(now.data, person.data) : {}
-  if (!Object.keys(left).length) return true
-  return JSON.stringify(left) !== JSON.stringify(fills) && fillIn({ person } as Entry, now.data!)
+  const stillBlank = now.data && !now.data.retired_at ? fillsOf(now.data, person.data) : {}
+  if (!Object.keys(stillBlank).length) return true
+  return JSON.stringify(stillBlank) !== JSON.stringify(fills) && fillIn({ person } as PlanEntry, now.data!)
 }

@@ -2,8 +2,8 @@
 import type { Row } from '../../data/index.ts'
 import { lostZeros } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { accountOf, dealerKey, type Choices } from '../dealers/match.ts'
-import type { Known, Paid } from '../paid.ts'
+import { accountOf, dealerKey, type DealerChoices } from '../dealers/match.ts'
+import type { PaidPerson, PersonData } from '../paid.ts'
 import { nameKey } from '../workbook/cells.ts'
 
 export type Kind = 'advisor' | 'technician' | 'parts'
@@ -39,24 +39,26 @@ type Fills = Partial<Record<Blank, string>>
  */
 export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
 
-export interface Entry {
+export interface PlanEntry {
   /** The account and the person. It is the same in every new plan. */
   key: string
   account: string
-  person: Paid
+  person: PaidPerson
   /** The person on file, if the account has them already; else null. */
   row: Person | null
   act: Act
   fills: Fills
+  /** Whether the rep has left it ticked. Only what is ticked is written. */
   on: boolean
   /** What somebody new is added as: an advisor, a technician, or a person of the parts counter. */
   kind: Kind
 }
 
 /** The rep's own choices, by the entry's key: whether it is ticked, and what somebody new is added as. */
-export type Kept = Map<string, { on?: boolean; kind?: Kind }>
+export type PlanChoices = Map<string, { on?: boolean; kind?: Kind }>
 
-export const canAct = ({ act }: Pick<Entry, 'act'>): boolean => act === 'add' || act === 'fill'
+/** Whether the import would write something for this person. */
+export const isWritten = ({ act }: Pick<PlanEntry, 'act'>): boolean => act === 'add' || act === 'fill'
 
 const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
 /** Whether a payout account is this person's. The sheet may have lost its leading zeros. */
@@ -67,21 +69,21 @@ const isAccountOf = ({ account_number }: Person, acct: string) =>
  * Who on the account this may be: by the payout account, else by the name. Retired people come last, because they may have been added again since.
  * Where several fit, nobody can tell which one it is.
  */
-function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
+function peopleMatching({ acct, data }: PaidPerson, roster: Person[]): Person[] {
   const byAccount = roster.filter(person => acct && isAccountOf(person, acct))
   const byName = roster.filter(({ name }) => nameKey(name) === nameKey(data.name))
   const isActive = ({ retired_at }: Person) => !retired_at
-  const tries = [byAccount.filter(isActive), byName.filter(isActive), byAccount, byName]
-  return tries.find(({ length }) => length) ?? []
+  const candidates = [byAccount.filter(isActive), byName.filter(isActive), byAccount, byName]
+  return candidates.find(({ length }) => length) ?? []
 }
 
 /** What is blank on file and can be filled in from the sheet. */
-export function fillsOf(row: Partial<Record<Blank, string | null>>, data: Known): Fills {
-  const known = blanks.filter(field => !row[field]?.trim() && data[field]?.trim())
-  return Object.fromEntries(known.map(field => [field, data[field]!]))
+export function fillsOf(row: Partial<Record<Blank, string | null>>, data: PersonData): Fills {
+  const fillable = blanks.filter(field => !row[field]?.trim() && data[field]?.trim())
+  return Object.fromEntries(fillable.map(field => [field, data[field]!]))
 }
 
-function actOf({ acct }: Paid, rows: Person[], fills: Fills): Act {
+function actOf({ acct }: PaidPerson, rows: Person[], fills: Fills): Act {
   const [row, ...others] = rows
   if (!row) return 'add'
   if (others.length) return 'unclear'
@@ -90,47 +92,48 @@ function actOf({ acct }: Paid, rows: Person[], fills: Fills): Act {
   return Object.keys(fills).length ? 'fill' : 'none'
 }
 
-type Found = Omit<Entry, 'on' | 'kind'>
+type UntickedEntry = Omit<PlanEntry, 'on' | 'kind'>
 
 /** Which of somebody's payments counts: one with a payout account before one without, then the later one. */
-const rank = ({ acct, last, lastRow }: Paid) => `${acct ? 1 : 0} ${last} ${String(lastRow).padStart(9, '0')}`
+const paymentRank = ({ acct, last, lastRow }: PaidPerson) =>
+  `${acct ? 1 : 0} ${last} ${String(lastRow).padStart(9, '0')}`
 
 /**
  * Whether another payment to the same person counts in place of this one. With both, they would be added twice, or one payout account would replace
  * the other.
  */
-function isOutdone(one: Found, all: Found[]): boolean {
-  const isSame = (other: Found) =>
+function isOutdone(one: UntickedEntry, all: UntickedEntry[]): boolean {
+  const isSame = (other: UntickedEntry) =>
     one.row && other.row ? one.row === other.row : nameKey(one.person.data.name) === nameKey(other.person.data.name)
-  return all.some(other => other !== one && isSame(other) && rank(other.person) > rank(one.person))
+  return all.some(other => other !== one && isSame(other) && paymentRank(other.person) > paymentRank(one.person))
 }
 
 interface PlanInputs {
   accounts: Account[]
   roster: Person[]
-  choices: Choices
-  kept: Kept
+  choices: DealerChoices
+  kept: PlanChoices
   kind: Kind
 }
 
-export function planOf(people: Paid[], { accounts, roster, choices, kept, kind }: PlanInputs): Entry[] {
+export function planOf(people: PaidPerson[], { accounts, roster, choices, kept, kind }: PlanInputs): PlanEntry[] {
   const rosterOf = grouped(roster, ({ account_id }) => account_id)
-  const found = new Map<string, Found>()
+  const found = new Map<string, UntickedEntry>()
   for (const person of people) {
     for (const label of person.dealers) {
       const account = accountOf({ key: dealerKey(label), label }, choices, accounts)
       const key = `${account}|${person.key}`
       if (!account || account === 'skip' || found.has(key)) continue
-      const rows = rowsFor(person, rosterOf.get(account) ?? [])
+      const rows = peopleMatching(person, rosterOf.get(account) ?? [])
       const fills = rows[0] ? fillsOf(rows[0], person.data) : {}
       const row = rows.length === 1 ? rows[0]! : null
       found.set(key, { key, account, person, row, act: actOf(person, rows, fills), fills })
     }
   }
-  const matesOf = grouped([...found.values()], ({ account }) => account)
+  const entriesOf = grouped([...found.values()], ({ account }) => account)
   return [...found.values()].map(entry => {
-    const act = canAct(entry) && isOutdone(entry, matesOf.get(entry.account)!) ? 'other' : entry.act
+    const act = isWritten(entry) && isOutdone(entry, entriesOf.get(entry.account)!) ? 'other' : entry.act
     const choice = kept.get(entry.key)
-    return { ...entry, act, on: canAct({ act }) && (choice?.on ?? true), kind: choice?.kind ?? kind }
+    return { ...entry, act, on: isWritten({ act }) && (choice?.on ?? true), kind: choice?.kind ?? kind }
   })
 }

@@ -4,13 +4,13 @@ import { usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { accountOf } from '../dealers/match.ts'
 import { page, whenChanged } from '../state.ts'
-import { BLANKS, canAct, type Act, type Blank, type Entry, type Kind } from './plan.ts'
+import { BLANKS, isWritten, type Act, type Blank, type Kind, type PlanEntry } from './plan.ts'
 
 const kinds: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
 
 const lastFour = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
 
-const actWords: Record<Act, (entry: Entry) => Markup | string> = {
+const actWords: Record<Act, (entry: PlanEntry) => Markup | string> = {
   add: () => html`<span class="good">add</span>`,
   fill: ({ fills }) =>
     html`<span class="good">fill in</span> ${Object.keys(fills)
@@ -24,21 +24,21 @@ const actWords: Record<Act, (entry: Entry) => Markup | string> = {
   unclear: () => html`<span class="gold">several people here have this name or payout account — left alone</span>`,
 }
 
-const kindBox = ({ key, kind, person }: Entry) =>
+const kindBox = ({ key, kind, person }: PlanEntry) =>
   html`<select data-kind="${key}" aria-label="${person.data.name} goes in as" autocomplete="off">${Object.entries(
     kinds,
   ).map(
     ([value, label]) => html`<option value="${value}"${value === kind && html` selected`}>${label}</option>`,
   )}</select>`
 
-function line(entry: Entry): Markup {
+function entryRow(entry: PlanEntry): Markup {
   const { key, act, on, row, person } = entry
   const { name, account_number, email, phone, dob, address, city, state, postal_code } = person.data
   const none = html`<span class="muted">none</span>`
-  return html`<tr class="${canAct(entry) && !on && 'off'}">
-    <td>${canAct(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
+  return html`<tr class="${isWritten(entry) && !on && 'off'}">
+    <td>${isWritten(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
     <td>${name}</td>
-    <td class="${!canAct(entry) && 'muted'}">${actWords[act](entry)}</td>
+    <td class="${!isWritten(entry) && 'muted'}">${actWords[act](entry)}</td>
     <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${row && kinds[row.kind as Kind]}</span>`}</td>
     <td>${account_number ? lastFour(account_number) : none}</td>
     <td>${email}</td>
@@ -50,7 +50,7 @@ function line(entry: Entry): Markup {
 
 const headings = ['', 'Name', 'What happens', 'As', 'Payout', 'Email', 'Phone', 'Born', 'Address']
 
-function accountRows(name: string, entries: Entry[]): Markup {
+function accountRows(name: string, entries: PlanEntry[]): Markup {
   const count = (act: Act) => entries.filter(entry => entry.act === act).length
   const rest = entries.length - count('add') - count('fill')
   const byName = [...entries].sort((a, b) => a.person.data.name.localeCompare(b.person.data.name))
@@ -59,19 +59,19 @@ function accountRows(name: string, entries: Entry[]): Markup {
   }`
   return html`<tbody>
     <tr><th scope="rowgroup" colspan="${headings.length}"><b>${name}</b> · ${counts}</th></tr>
-    ${byName.map(line)}
+    ${byName.map(entryRow)}
   </tbody>`
 }
 
-export const ticked = (act: Act): Entry[] => page.PLAN.filter(entry => entry.on && entry.act === act)
+export const ticked = (act: Act): PlanEntry[] => page.PLAN.filter(entry => entry.on && entry.act === act)
 
-function waiting(): number {
+function countUnplaced(): number {
   const open = page.DEALERS.filter(dealer => !accountOf(dealer, page.MAP, page.ACCTS))
   return open.reduce((sum, { n }) => sum + n, 0)
 }
 
 function sayCounts(): void {
-  const [add, fill, wait] = [ticked('add').length, ticked('fill').length, waiting()]
+  const [add, fill, wait] = [ticked('add').length, ticked('fill').length, countUnplaced()]
   $('count').textContent = `${add} to add · ${fill} to fill in`
   const isAre = wait === 1 ? 'person is' : 'people are'
   draw(

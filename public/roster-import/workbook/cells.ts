@@ -2,6 +2,7 @@
 // instance if a word is in the place of a date.
 import { hasLostDigits, rnIsRealDate, textIn, wholeZip, writtenIn, type Cell } from '../../session/index.ts'
 
+/** A cell's text on one line, with single blanks. */
 export const tidy = (cell: Cell | undefined): string => textIn(cell).replace(/\s+/g, ' ')
 
 /** A name of a person or store in the form in which names are compared. The bank leaves out points, hyphens, apostrophes and accents as it likes. */
@@ -18,6 +19,7 @@ export const nameKey = (name: string): string => plain(name).replaceAll(' ', '')
 
 type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 
+/** The payout account in a cell, or why what stands there is none: it may be a social security number, or no account number at all. */
 export function payoutOf(cell: Cell | undefined): Payout {
   const digits = writtenIn(cell).replace(/[\s\p{Pd}]/gu, '')
   if (!digits) return null

@@ -9,7 +9,7 @@ import { tabOf, type Tab } from './tabs.ts'
 /** Counts the files that were chosen: of two that are being read, only the later one counts. */
 let lastRequest = 0
 
-const locked = (name: string): Markup => html`
+const lockedWords = (name: string): Markup => html`
   <p><b>${name} has a password to open it, and Fieldhand cannot open a locked file.</b> To bring it in:</p>
   <ol>
     <li>Open it in Excel and type the password.</li>
@@ -31,7 +31,7 @@ async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
     return `No tab in this workbook has payments on it (a Name, a Date and an Amount column). Tabs: ${SheetNames.join(', ')}.`
   } catch (error) {
     const why = error instanceof Error ? error.message : String(error)
-    return /password/i.test(why) ? locked(file.name) : `That file could not be read as a spreadsheet: ${why}`
+    return /password/i.test(why) ? lockedWords(file.name) : `That file could not be read as a spreadsheet: ${why}`
   }
 }
 
@@ -43,8 +43,8 @@ function refuse(why: Markup | string): void {
 
 export async function readFile(file: File): Promise<void> {
   const request = ++lastRequest
-  const wrong = rnNotASheet(file)
-  if (wrong) return refuse(wrong)
+  const whyNoSheet = rnNotASheet(file)
+  if (whyNoSheet) return refuse(whyNoSheet)
   tell('message', `Reading ${file.name}…`, 'busy')
   const tabs = await tabsOf(file)
   if (request !== lastRequest) return

@@ -3,7 +3,7 @@ import { boxOf } from '../../page/index.ts'
 import { unreadWords, usDate } from '../../session/index.ts'
 import { $, counted, draw, firstFew, html, type Markup } from '../../theme/index.ts'
 import { build } from '../build.ts'
-import type { Gathered, Side } from '../paid.ts'
+import type { PaidSummary, Side } from '../paid.ts'
 import { page, whenChanged } from '../state.ts'
 import type { Tab } from './tabs.ts'
 
@@ -14,7 +14,7 @@ function tabLine({ name, kind, fields, skipped }: Tab): Markup {
   }</li>`
 }
 
-function paidLine({ people, payments, inContacts }: Gathered): Markup {
+function paidLine({ people, payments, inContacts }: PaidSummary): Markup {
   const since = boxOf('since').value
   const missing = people.length - inContacts
   return html`<p><b>${counted(people.length, 'person', 'people')}</b> paid${since && ` since ${usDate(since)}`}
@@ -24,7 +24,7 @@ function paidLine({ people, payments, inContacts }: Gathered): Markup {
 }
 
 /** Asks which payments were paid out, where the sheet doesn't tell. */
-function question({ above, below }: NonNullable<Gathered['unclear']>): Markup {
+function question({ above, below }: NonNullable<PaidSummary['unclear']>): Markup {
   const option = (side: Side, names: string[]) =>
     html`<option value="${side}"${page.BOOK!.payouts === side && html` selected`}>${side} zero: ${firstFew([...new Set(names)], 3)}</option>`
   return html`<p class="msg"><label>Some amounts are above zero and some below, so the sheet does not say which payments came back. Which ones were paid out?

@@ -34,6 +34,7 @@ export interface Tab {
   lines: Line[]
 }
 
+/** A heading in the form in which headings are compared. */
 const keyOf = (heading: Cell | undefined): string =>
   tidy(heading)
     .toLowerCase()
@@ -59,8 +60,8 @@ function kindOf(columns: Map<Field, number>): Tab['kind'] {
 }
 
 export function tabOf(name: string, rows: Cell[][]): Tab {
-  const at = rows.slice(0, 12).findIndex(row => isHeader(columnsOf(row)))
-  const columns = columnsOf(rows[at] ?? [])
+  const headerRow = rows.slice(0, 12).findIndex(row => isHeader(columnsOf(row)))
+  const columns = columnsOf(rows[headerRow] ?? [])
   const kind = kindOf(columns)
   if (!kind) return { name, kind, fields: [], skipped: [], lines: [] }
   return {
@@ -68,9 +69,9 @@ export function tabOf(name: string, rows: Cell[][]): Tab {
     kind,
     // Amounts are not listed: they only tell what the tab is for, and which payments have come back.
     fields: [...columns.keys()].filter(field => field !== 'amount'),
-    skipped: rows[at]!.filter(isSecret).map(tidy),
+    skipped: rows[headerRow]!.filter(isSecret).map(tidy),
     lines: rows
-      .slice(at + 1)
+      .slice(headerRow + 1)
       .map(row => Object.fromEntries([...columns].map(([field, column]) => [field, row[column] ?? null]))),
   }
 }

@@ -11,10 +11,10 @@ export let RN_WEEK_END = 5
  */
 export let RN_WEEK_END_ERROR: string | null = 'not read yet'
 
-const two = (n: number) => String(n).padStart(2, '0')
+const twoDigits = (n: number) => String(n).padStart(2, '0')
 
 export const rnIsoOf = (date: Date): string =>
-  `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 
 export const rnToday = (instant: Date | string | number = rnTrueNow()): string => rnIsoOf(new Date(instant))
 

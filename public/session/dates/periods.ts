@@ -19,7 +19,9 @@ export interface CheckinPeriod {
   weeks: number
   /** The week endings that the period covers, oldest first. */
   list: string[]
+  /** Whether its sheet still has to be turned in. */
   open: boolean
+  /** Whether it is known on which day the period began. If not, it is taken for whole weeks. */
   startKnown: boolean
   /** The week ending of the sheet that was turned in before this period. */
   before?: string | undefined
@@ -27,6 +29,7 @@ export interface CheckinPeriod {
 
 /** The distributor's turned-in sheets; null until they were first read. */
 export let RN_SHEETS: SubmittedSheet[] | null = null
+/** The day on which the first period of all territories began; null if each territory has a day of its own. */
 export let RN_PERIODS_BEGAN: string | null = null
 /** When the periods of each territory began, if the distributor has no common day for that. */
 let periodStarts = new Map<string, string>()
@@ -89,11 +92,11 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
   const oneWeek = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
   // An address may hold something that is no date, and counting the weeks before that would never end.
   if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...oneWeek }
-  const closed = turnedInDays(territoryId)
-  const close = closed.find(day => day >= weekEnding)
-  const end = close ?? weekEnding
-  const open = !close
-  const before = closed.findLast(day => day < end)
+  const turnedIn = turnedInDays(territoryId)
+  const closingDay = turnedIn.find(day => day >= weekEnding)
+  const end = closingDay ?? weekEnding
+  const open = !closingDay
+  const before = turnedIn.findLast(day => day < end)
   const start = before ? rnDayAfter(before) : firstDayOf(territoryId)
   if (!start || start > end) return { end, open, ...oneWeek }
   return { end, open, startKnown: true, before, ...weeksOf(start, end) }
@@ -146,9 +149,9 @@ export function periodOf(week: string, territory: string): SheetPeriod {
 
 /** The week ending to show next: the nearest one that any territory has turned in, otherwise a week further, on the day that closes weeks now. */
 export function rnPeriodStep(date: string, dir: number): string {
-  const closed = turnedInDays()
+  const turnedIn = turnedInDays()
   return (
-    (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ??
+    (dir < 0 ? turnedIn.findLast(day => day < date) : turnedIn.find(day => day > date)) ??
     rnSnapWeekEnd(rnAddDays(date, dir < 0 ? -7 : 7))
   )
 }

@@ -2,14 +2,14 @@
 import { $, rnConfirm } from '../../theme/index.ts'
 
 type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
-const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
+const boxesIn = (areaId: string) => [...$(areaId).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
 
 /**
  * Takes what the boxes hold now as saved, so that only later changes count as unsaved work. That doesn't apply to ticks: they are always compared
  * with the ones that were drawn.
  */
-export function markClean(part: string): void {
-  for (const box of boxesIn(part)) {
+export function markClean(areaId: string): void {
+  for (const box of boxesIn(areaId)) {
     if (!(box instanceof HTMLSelectElement)) box.defaultValue = box.value
     else for (const option of box.options) option.defaultSelected = option.selected
   }
@@ -29,13 +29,13 @@ const isChanged = (box: Box) =>
     ? isOtherChosen(box)
     : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked)
 
-export const hasUnsavedInput = (part: string): boolean =>
-  boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
+export const hasUnsavedInput = (areaId: string): boolean =>
+  boxesIn(areaId).some(box => box.checkVisibility() && isChanged(box))
 
 export const askDiscard = (): Promise<boolean> =>
   rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
 
-export const mayDiscard = (part: string): true | Promise<boolean> => !hasUnsavedInput(part) || askDiscard()
+export const mayDiscard = (areaId: string): true | Promise<boolean> => !hasUnsavedInput(areaId) || askDiscard()
 
 export const askPasswordNoted = (): Promise<boolean> =>
   rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', {
@@ -44,14 +44,14 @@ export const askPasswordNoted = (): Promise<boolean> =>
     isCostly: true,
   })
 
-export const mayHidePassword = (part: string): true | Promise<boolean> =>
-  !$(part).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
+export const mayHidePassword = (areaId: string): true | Promise<boolean> =>
+  !$(areaId).querySelector('[data-copy]')?.checkVisibility() || askPasswordNoted()
 
 /**
- * Whether Escape or Back may close the dialog `part`. Asks if a new password still shows, and if there is unsaved work: somebody who presses these
+ * Whether Escape or Back may close the dialog `areaId`. Asks if a new password still shows, and if there is unsaved work: somebody who presses these
  * keys hasn't said that either may be lost.
  */
-export function mayLeave(part: string): true | Promise<boolean> {
-  const goes = mayHidePassword(part)
-  return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))
+export function mayLeave(areaId: string): true | Promise<boolean> {
+  const mayHide = mayHidePassword(areaId)
+  return mayHide === true ? mayDiscard(areaId) : mayHide.then(yes => yes && mayDiscard(areaId))
 }

@@ -6,13 +6,13 @@ import { markClean, mayLeave } from './leaving.ts'
  * Opens a dialog. Escape and Back press its own button for leaving (`data-back`), and ask before anything typed is lost. While the dialog is saving,
  * that button is disabled, and they do nothing.
  */
-export function openModal(id: string, first?: HTMLElement, may: typeof mayLeave = mayLeave): void {
+export function openModal(id: string, first?: HTMLElement, mayClose: typeof mayLeave = mayLeave): void {
   const dialog = $<HTMLDialogElement>(id)
   const leaveButton = () => dialog.querySelector<HTMLButtonElement>('[data-back]')!
   markClean(id)
   showDialog(dialog, {
     first,
-    mayLeave: () => leaveButton().disabled || may(id),
+    mayLeave: () => leaveButton().disabled || mayClose(id),
     leave: () => leaveButton().click(),
   })
   if (!first)

@@ -24,6 +24,7 @@ export interface NoticeOptions {
   mine?: boolean
 }
 
+/** What became of a notice. `plural`: whether it is on more than one calendar. */
 export type NoticeResult =
   | { action: 'saved'; edited: boolean; title: string; forWho: string; when: string; plural: boolean }
   | { action: 'deleted'; title: string }
@@ -38,7 +39,7 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
 
 /** How many days a repeating notice may run at most. A longer one would overlap its own next time. */
 const maxDays: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
-const choices = {
+const repeatChoices = {
   '': 'Does not repeat',
   weekly: 'Every week',
   biweekly: 'Every 2 weeks',
@@ -61,7 +62,7 @@ const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fie
   <label class="f">Last day <input name="to" type="date" value="${notice?.to_date ?? date ?? rnToday()}"></label>
   <label class="f wide">Details (optional, shown on hover)
     <input name="note" value="${notice?.note}" placeholder="where, what time, what to bring"></label>
-  <label class="f">Repeats <select name="repeat">${Object.entries(choices).map(
+  <label class="f">Repeats <select name="repeat">${Object.entries(repeatChoices).map(
     ([value, words]) =>
       html`<option value="${value}"${value === (notice?.repeat ?? '') && html` selected`}>${words}</option>`,
   )}</select></label>
@@ -127,14 +128,14 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       repeat: repeat.value || null,
       repeat_until: (repeat.value && until.value) || null,
     }
-    const most = maxDays[repeat.value]
+    const longest = maxDays[repeat.value]
     if (!row.title) return { why: 'What should the reps see?', where: title }
     if (!row.from_date) return { why: 'Which day does it start?', where: from }
     if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
     if (row.territory_ids && !ids.length) return { why: 'Tick at least one territory, or every territory.' }
-    if (most && daysFrom(row.from_date, row.to_date) >= most) {
+    if (longest && daysFrom(row.from_date, row.to_date) >= longest) {
       return {
-        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${most} days, or it would overlap itself.`,
+        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${longest} days, or it would overlap itself.`,
       }
     }
     if (row.repeat_until && row.repeat_until < row.from_date)

@@ -59,7 +59,8 @@ export const rnInternalRead = (client: Client) =>
     'account_id',
   )
 
-const internal: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
+const internalLabels: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
 
-export const rnInternalLabel = (kind: Kind): string => (kind && Object.hasOwn(internal, kind) ? internal[kind]! : '')
+export const rnInternalLabel = (kind: Kind): string =>
+  kind && Object.hasOwn(internalLabels, kind) ? internalLabels[kind]! : ''
 export const rnInternalName = (territoryName: string, kind: string): string => `${territoryName} ${RN_INTERNAL[kind]}`

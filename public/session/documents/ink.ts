@@ -21,25 +21,25 @@ function pack(bytes: Uint8Array): number[] {
     bits += 1
   }
   /** Codes begin with their highest bit, figures with their lowest. */
-  const code = (value: number, size: number) => {
+  const putCode = (value: number, size: number) => {
     for (let i = size - 1; i >= 0; i--) put((value >> i) & 1)
   }
-  const figure = (value: number, size: number) => {
+  const putFigure = (value: number, size: number) => {
     for (let i = 0; i < size; i++) put((value >> i) & 1)
   }
-  const putByte = (byte: number) => (byte < 144 ? code(48 + byte, 8) : code(256 + byte, 9))
+  const putByte = (byte: number) => (byte < 144 ? putCode(48 + byte, 8) : putCode(256 + byte, 9))
   const putRepeat = (times: number) => {
     const nth = repeatCodes.findLastIndex(([from]) => from <= times)
     const [from, size] = repeatCodes[nth]!
     const repeated = Math.min(times, from + 2 ** size - 1)
-    if (nth < 23) code(nth + 1, 7)
-    else code(169 + nth, 8)
-    figure(repeated - from, size)
-    code(0, 5)
+    if (nth < 23) putCode(nth + 1, 7)
+    else putCode(169 + nth, 8)
+    putFigure(repeated - from, size)
+    putCode(0, 5)
     return repeated
   }
 
-  figure(0b011, 3)
+  putFigure(0b011, 3)
   for (let at = 0; at < bytes.length;) {
     const byte = bytes[at]!
     let end = at + 1
@@ -50,7 +50,7 @@ function pack(bytes: Uint8Array): number[] {
       else putByte(bytes[at++]!)
     }
   }
-  code(0, 7)
+  putCode(0, 7)
   return packed
 }
 

@@ -114,28 +114,28 @@ async function hiddenOf(client: Client, lists: string[]): Promise<Set<string>> {
 export async function readPrices(
   client: Client,
   slips: Slip[],
-  reading: Promise<ReadResult & { data: SlipLine[] }>,
+  readingLines: Promise<ReadResult & { data: SlipLine[] }>,
   lists?: ReadResult & { data: { account_id: string; price_list_id: string | null }[] },
 ): Promise<Prices & { isWhole: boolean; error: ReadResult['error'] }> {
   const [settings, lines] = await Promise.all([
     lists ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
-    reading,
+    readingLines,
   ])
   const onSlips = new Set(slips.map(({ id }) => id))
-  const first = slips.map(({ doc_date }) => doc_date).sort()[0] ?? ''
+  const firstDay = slips.map(({ doc_date }) => doc_date).sort()[0] ?? ''
   const products = lines.data.flatMap(({ invoice_id, product_id }) =>
     onSlips.has(invoice_id) && product_id ? product_id : [],
   )
   const listOf = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id]))
-  const rest = await pricesOf(client, unique([...listOf.values()]), unique(products), first)
-  const prices = rest.data.sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
-  const read = new Set(prices.map(({ price_list_id }) => price_list_id))
+  const dated = await pricesOf(client, unique([...listOf.values()]), unique(products), firstDay)
+  const prices = dated.data.sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
+  const listsWithPrices = new Set(prices.map(({ price_list_id }) => price_list_id))
   const listsWithoutPrices = unique(slips.map(({ account_id }) => listOf.get(account_id) ?? null)).filter(
-    list => !read.has(list),
+    list => !listsWithPrices.has(list),
   )
   return {
     ...priceTable(settings.data, prices, await hiddenOf(client, listsWithoutPrices)),
-    isWhole: isLive(settings) && isLive(rest),
-    error: lines.error ?? settings.error ?? rest.error,
+    isWhole: isLive(settings) && isLive(dated),
+    error: lines.error ?? settings.error ?? dated.error,
   }
 }

@@ -1,7 +1,7 @@
 // The ways to pay, with all that is said of each. The database accepts the same ones: `tests/backend/money.test.ts` compares both lists.
 import { html, type Markup } from '../../theme/index.ts'
 
-interface Words {
+interface PayWords {
   /** The word on paper, and in the list to choose from. */
   word: string
   /** The word in the middle of a sentence. */
@@ -21,7 +21,7 @@ export const PAY_WAYS = {
     label: 'Card reference',
     hint: 'last 4 digits or approval code (optional)',
   },
-} satisfies Record<string, Words>
+} satisfies Record<string, PayWords>
 
 export type PayWay = keyof typeof PAY_WAYS
 /** How an account pays: in one of the ways of `PAY_WAYS` when it gets its paper, or within 30 days (`net30`). */
@@ -34,7 +34,7 @@ export const spokenWay = (way: string): string => PAY_WAYS[way as PayWay]?.spoke
 export const payOptions = (): Markup =>
   html`${Object.entries(PAY_WAYS).map(([way, { word }]) => html`<option value="${way}">${word}</option>`)}`
 
-const termsWords = new Map<string, PayMethod>([
+const methodOfTerms = new Map<string, PayMethod>([
   ['COD', 'check'],
   ...Object.entries(PAY_WAYS).map(([way, { word }]) => [word.toUpperCase(), way as PayWay] as const),
 ])
@@ -46,5 +46,5 @@ export function rnPayMethodOf(
   const { pay_method, terms } = settings ?? {}
   return pay_method && pay_method !== 'net30'
     ? (pay_method as PayMethod)
-    : (termsWords.get((terms ?? '').trim().toUpperCase()) ?? 'net30')
+    : (methodOfTerms.get((terms ?? '').trim().toUpperCase()) ?? 'net30')
 }

@@ -66,8 +66,8 @@ const form = ({ accountName, from = 'on this call' }: PaymentOptions, week: stri
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
   const { accountId, distributorId, territoryId, receivedBy } = options
   const week = options.week || rnBookedWeek()
-  const earlier = rnUnansweredPayment(accountId)
-  let id = earlier ?? crypto.randomUUID()
+  const earlierId = rnUnansweredPayment(accountId)
+  let id = earlierId ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', {
     title: 'Payment on account',
     result: null,
@@ -165,7 +165,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   nameReference()
   part('record').addEventListener('click', () => void record())
   amount.focus()
-  if (earlier) void lookForEarlier()
+  if (earlierId) void lookForEarlier()
   return dialog.closed
 }
 

@@ -3,7 +3,7 @@ import { forIds, rnFetchAll, type Client } from '../../data/index.ts'
 import { filedWithin, weekOf, type Weeks } from '../dates/filed.ts'
 
 /** Reads payouts, each with the week in which it counts. `ids`: the stores; null for all that the login may see. */
-export async function readPaid(client: Client, weeks: Weeks, ids: string[] | null) {
+export async function readPayoutLines(client: Client, weeks: Weeks, ids: string[] | null) {
   const [from, to] = filedWithin(weeks)
   const ask = () =>
     client

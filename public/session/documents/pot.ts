@@ -14,6 +14,10 @@ interface PotDocument {
   outside: boolean
 }
 
+/**
+ * Adds up the incentives of an account's documents: those of OEM slips (`oem`) and of all others (`spiff`). What was paid out before this system was
+ * in use is apart (`outside`, of `outsideN` documents).
+ */
 export function potCollected(docs: PotDocument[]) {
   const counting = docs.filter(({ outside }) => !outside)
   const paidOutside = docs.filter(({ outside }) => outside)

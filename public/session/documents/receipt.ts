@@ -36,7 +36,7 @@ export async function giveReceipt(
   const unread = account.error ?? distributor.error ?? letterhead.error
   if (unread) {
     const again = () => void giveReceipt(dialog, paper, client, payment, options, early)
-    return showPaid(dialog, html`<p>The receipt could not be made: ${unread.message}</p>`, early, 'Try again', again)
+    return showReceipt(dialog, html`<p>The receipt could not be made: ${unread.message}</p>`, early, 'Try again', again)
   }
   window.rnPaperStyle?.()
   dialog.overlay.classList.add('rnSheetHost')
@@ -55,14 +55,14 @@ export async function giveReceipt(
     [],
     { ...distributor.data, ...letterhead.data },
   )
-  showPaid(dialog, html`<div class="rnPdf">${sheet}</div>`, early, 'Print receipt', () => {
+  showReceipt(dialog, html`<div class="rnPdf">${sheet}</div>`, early, 'Print receipt', () => {
     // The class stays until the dialog closes: a tablet lays out the page again while it prints, and never says that it is done.
     document.body.classList.add('rnPrintSheet')
     window.print()
   })
 }
 
-function showPaid(
+function showReceipt(
   { box, part, close, result }: Dialog<PaymentResult | null>,
   content: Markup,
   early: string,

@@ -16,6 +16,7 @@ import { openDialog, timeLimit } from '../dialogs/overlay.ts'
 export interface ShortPick {
   /** How many lines changed their quantity. */
   n: number
+  /** These lines in words: "A12 5 → 3". */
   said: string
 }
 
@@ -54,9 +55,9 @@ function pickLineOf(line: Line): PickLine {
 function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: PickLine): number | string | null {
   if (!value.trim() && !validity.badInput) return null
   const typed = Number(value)
-  const going = typed === before ? before : Math.round(typed)
-  if (validity.badInput || !(going >= 0)) return `${line.part_no}: that is not a quantity.`
-  if (going <= asked) return going
+  const typedQty = typed === before ? before : Math.round(typed)
+  if (validity.badInput || !(typedQty >= 0)) return `${line.part_no}: that is not a quantity.`
+  if (typedQty <= asked) return typedQty
   return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
 }
 
@@ -68,8 +69,8 @@ function outcome(lines: PickLine[]): ShortPick {
   }
 }
 
-const names: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
-const sayValue: SayValue = (field, stands) => sayValueNow(names[field] ?? 'the reason', stands)
+const fieldNames: Record<string, string> = { qty: 'Going', qty_back: 'what comes back' }
+const sayValue: SayValue = (field, stands) => sayValueNow(fieldNames[field] ?? 'the reason', stands)
 
 /** How many pieces of a line come back to the warehouse. Pieces that were never packed are still there, and don't count. */
 function backOf({ qty: before, back }: PickLine, qty: number, comesBack: boolean): number | null {
@@ -88,13 +89,13 @@ export async function rnShortPick(
   invoiceId: string,
   { label, isPulled = false }: { label?: string; isPulled?: boolean } = {},
 ): Promise<ShortPick | { error: string } | null> {
-  const read = () =>
+  const readLines = () =>
     client
       .from('rn_invoice_lines')
       .select('id, part_no, description, qty, qty_asked, short_note, qty_back, rn_invoices(pulled_at)')
       .eq('invoice_id', invoiceId)
       .order('sort')
-  const { data, error, status } = await read()
+  const { data, error, status } = await readLines()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(pickLineOf)
@@ -136,16 +137,16 @@ export async function rnShortPick(
   const missingGoods = () => box.querySelector<HTMLInputElement>('[name=left]:checked')?.value
 
   /** Saves a line. Answers why that failed, or null. */
-  async function write(going: PickLine, qty: number, note: string | null): Promise<string | null> {
-    const { line, asked } = going
-    const back = backOf(going, qty, missingGoods() === 'back')
+  async function write(pickLine: PickLine, qty: number, note: string | null): Promise<string | null> {
+    const { line, asked } = pickLine
+    const back = backOf(pickLine, qty, missingGoods() === 'back')
     const row = {
       key: { id: line.id },
       now: { qty, short_note: note, ...(isBoxed && { qty_back: back }) },
-      known: { qty: going.qty, short_note: going.note, qty_back: going.back },
+      known: { qty: pickLine.qty, short_note: pickLine.note, qty_back: pickLine.back },
       along: { qty_asked: asked },
     }
-    going.unsure = true
+    pickLine.unsure = true
     const answer = await saveRows(
       client,
       'rn_invoice_lines',
@@ -155,12 +156,12 @@ export async function rnShortPick(
     )
     const { data, error, status, others } = answer
     if (!status) return `${line.part_no}: ${noSignal}`
-    if (tellsOutcome(answer) && !others) going.unsure = data?.length === 0
+    if (tellsOutcome(answer) && !others) pickLine.unsure = data?.length === 0
     if (error)
       return `${line.part_no}: ${error.message === NOT_ALLOWED ? 'the document refused the change' : error.message}`
     // Nothing was written: the person has left the line as somebody else had recorded it meanwhile.
     if (!data!.length) return null
-    assign(going, { qty, note, back: isBoxed ? back : going.back })
+    assign(pickLine, { qty, note, back: isBoxed ? back : pickLine.back })
     // The result is set after each line: the caller has to hear of this line even if a later one fails and the person leaves.
     dialog.result = outcome(lines)
     return null
@@ -168,12 +169,12 @@ export async function rnShortPick(
 
   /** Called when the dialog was closed after a lost answer: reads which changes are on file, to tell the caller. */
   async function readOutcome(): Promise<ShortPick | { error: string } | null> {
-    const { data: now, status } = await read().abortSignal(timeLimit())
+    const { data: now, status } = await readLines().abortSignal(timeLimit())
     if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
-    const changed = lines.filter(going => {
-      const line = now.find(({ id }) => id === going.line.id)
-      if (line) assign(going, { qty: Number(line.qty), note: line.short_note, back: line.qty_back })
-      return going.qty !== going.before || going.note !== going.line.short_note
+    const changed = lines.filter(pickLine => {
+      const line = now.find(({ id }) => id === pickLine.line.id)
+      if (line) assign(pickLine, { qty: Number(line.qty), note: line.short_note, back: line.qty_back })
+      return pickLine.qty !== pickLine.before || pickLine.note !== pickLine.line.short_note
     })
     return changed.length ? outcome(lines) : null
   }
@@ -186,18 +187,18 @@ export async function rnShortPick(
     // Lines may be short for different reasons, so a reason that nobody has typed now replaces none of them.
     const noteOf = ({ note }: PickLine) => (isTyped ? why : (note ?? why))
     const changes: [PickLine, number][] = []
-    for (const [i, going] of lines.entries()) {
-      const qty = typedIn(boxes[i]!, going)
+    for (const [i, pickLine] of lines.entries()) {
+      const qty = typedIn(boxes[i]!, pickLine)
       if (typeof qty === 'string') {
         say(qty)
         return boxes[i]!.focus()
       }
       if (qty === null) continue
-      if (qty !== going.qty || going.unsure || (isTyped && qty < going.asked && why !== going.note))
-        changes.push([going, qty])
+      if (qty !== pickLine.qty || pickLine.unsure || (isTyped && qty < pickLine.asked && why !== pickLine.note))
+        changes.push([pickLine, qty])
     }
     if (!changes.length) return say('Nothing changed.')
-    if (isBoxed && !missingGoods() && changes.some(([going, qty]) => qty < going.qty)) {
+    if (isBoxed && !missingGoods() && changes.some(([pickLine, qty]) => qty < pickLine.qty)) {
       say('Does what they don’t get come back, or was it never in the box?')
       return box.querySelector<HTMLInputElement>('[name=left]')!.focus()
     }

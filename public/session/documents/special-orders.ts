@@ -43,22 +43,22 @@ export interface SpecialOrderAnswer {
   error?: string
 }
 
-const text = (typed: string | null | undefined): string | null => typed?.trim() || null
+const textOrNull = (typed: string | null | undefined): string | null => typed?.trim() || null
 
 /** What to say of a quantity of a million or more: somebody has scanned a part number into the wrong box. Null for any other quantity. */
 const quantityProblem = (qty: number | string): string | null =>
   Number(qty) >= 1_000_000 ? `${qty} on one order? Check the quantity.` : null
 
-function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest): string | null {
+function requestProblem({ account_id, part_no, qty, requested_by }: SpecialOrderRequest): string | null {
   if (!account_id) return 'An account is needed.'
-  if (!text(part_no)) return 'A part number is needed.'
+  if (!textOrNull(part_no)) return 'A part number is needed.'
   if (!(Number(qty) > 0)) return 'How many is needed, and it has to be more than none.'
   return quantityProblem(qty) ?? (requested_by ? null : 'Whose request this is has to be known.')
 }
 
 /** Requests a special order. Never throws: a failure is part of the answer. The page has to load the catalogue first, to know the part numbers. */
 export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<SpecialOrderAnswer> {
-  const why = refusal(request)
+  const why = requestProblem(request)
   if (why) return { ok: false, error: why }
   const { distributor_id, account_id, requested_by } = request
   const visit_id = request.visit_id || null
@@ -77,17 +77,17 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const product = rnCanonRow(part_no)
   const id = crypto.randomUUID()
   const orders = () => client.from('rn_special_orders')
-  const made = await orders()
+  const inserted = await orders()
     .insert({
       id,
       distributor_id,
       account_id,
       product_id: product?.id ?? null,
       part_no,
-      description: text(request.description) ?? product?.description ?? null,
+      description: textOrNull(request.description) ?? product?.description ?? null,
       qty: Number(request.qty),
       needed_by: request.needed_by || null,
-      note: text(request.note),
+      note: textOrNull(request.note),
       visit_id,
       requested_by,
     })
@@ -100,14 +100,16 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
     status,
     error,
     data: row,
-  } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(timeLimit()).single() : made
+  } = inserted.error?.code === '23505'
+    ? await orders().select().eq('id', id).abortSignal(timeLimit()).single()
+    : inserted
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
 
 const labels: Record<string, string> = { qty: 'How many', needed_by: 'Needed by', note: 'The note' }
 
-export type Adjusted = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
+export type EditedOrder = { saved: Pick<Order, 'qty' | 'needed_by' | 'note'> } | { withdrawn: true } | null
 
 type WaitingRequest = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
@@ -115,8 +117,8 @@ type WaitingRequest = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'ne
 export function rnEditSpecialOrder(
   client: Client,
   { id, part_no, description, account_name, ...order }: WaitingRequest,
-): Promise<Adjusted> {
-  const dialog = openDialog<Adjusted>('rnSoEdit', {
+): Promise<EditedOrder> {
+  const dialog = openDialog<EditedOrder>('rnSoEdit', {
     title: 'Change special order',
     result: null,
     content: html`
@@ -132,7 +134,7 @@ export function rnEditSpecialOrder(
   })
   const { part, say, whileSaving } = dialog
   const orders = () => client.from('rn_special_orders')
-  const done = (outcome: Adjusted) => {
+  const done = (outcome: EditedOrder) => {
     dialog.result = outcome
     dialog.close()
   }
@@ -145,7 +147,7 @@ export function rnEditSpecialOrder(
     say('')
     const row = {
       key: { id, status: 'requested' },
-      now: { qty, needed_by: part('needed').value || null, note: text(part('note').value) },
+      now: { qty, needed_by: part('needed').value || null, note: textOrNull(part('note').value) },
       known: order,
     }
     const { status, error, data } = await whileSaving(() =>

@@ -25,18 +25,18 @@ function typeFigure(box: HTMLInputElement, text: string): boolean {
 }
 
 /** The box in which somebody has just tried to type a figure below 0, though it takes only 0 or more. */
-let refused: HTMLInputElement | null = null
+let refusedBox: HTMLInputElement | null = null
 
 /** Refuses a figure below 0, and says why. Its digits are refused, too: without the minus sign they would be another figure. */
 function refuse(box: HTMLInputElement): void {
-  refused = box
+  refusedBox = box
   box.setCustomValidity('A figure here is 0 or more.')
   box.reportValidity()
 }
 
 function endRefusal(): void {
-  refused?.setCustomValidity('')
-  refused = null
+  refusedBox?.setCustomValidity('')
+  refusedBox = null
 }
 
 export function setUpCommas(): void {
@@ -44,7 +44,7 @@ export function setUpCommas(): void {
   for (const act of ['focusout', 'pointerdown']) document.addEventListener(act, endRefusal, true)
   document.addEventListener('keydown', ({ key }) => key.length > 1 && endRefusal(), true)
   /** The box in which a comma has just become a point. If three digits follow, it separated thousands after all. */
-  let typed: HTMLInputElement | null = null
+  let boxWithPoint: HTMLInputElement | null = null
   document.addEventListener(
     'beforeinput',
     event => {
@@ -53,28 +53,28 @@ export function setUpCommas(): void {
       // No letters: 12e5 would be more than a million, and 12e an empty box.
       if (/^[a-z]$/i.test(data ?? '')) return event.preventDefault()
       // No minus sign in a box that takes only 0 or more, as on the keypad.
-      if ((target === refused && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
+      if ((target === refusedBox && data) || (target.min && Number(target.min) >= 0 && /^\s*-/.test(data ?? ''))) {
         event.preventDefault()
         return refuse(target)
       }
       if (!/[.,]/.test(data ?? '')) return
-      typed = null
+      boxWithPoint = null
       // What a keyboard on the screen is still composing can't be replaced.
       if (!data!.includes(',') || !event.cancelable) return
       event.preventDefault()
       event.stopPropagation()
-      if (typeFigure(target, data!)) typed = target
+      if (typeFigure(target, data!)) boxWithPoint = target
     },
     true,
   )
   document.addEventListener(
     'input',
     ({ target }) => {
-      if (!typed || target !== typed || !typed.value.includes('.')) return
-      const figure = withPoint(typed.value.replace('.', ','))
+      if (!boxWithPoint || target !== boxWithPoint || !boxWithPoint.value.includes('.')) return
+      const figure = withPoint(boxWithPoint.value.replace('.', ','))
       if (figure.includes('.')) return
-      typed.value = figure
-      typed = null
+      boxWithPoint.value = figure
+      boxWithPoint = null
     },
     true,
   )

@@ -33,15 +33,15 @@ const keys: [key: string, shown?: string][] = [
 
 let pad: HTMLElement | null = null
 /** The box that the keys type into; null as soon as the keypad begins to close. */
-let cur: HTMLInputElement | null = null
+let currentBox: HTMLInputElement | null = null
 /** Whether the next key starts a new number. */
-let fresh = false
+let startsNumber = false
 /** The value of the box when the keypad opened, or when the page last got a `change` event. */
-let start = ''
+let committedValue = ''
 /**
  * The text that the next key adds to: what was typed, even if the page shows something else in the box. After a `change` event it is what the box shows.
  */
-let buf = ''
+let typedText = ''
 let hideTimer: number | undefined
 /** When a key that moves the focus was last pressed. */
 let navKeyAt = -Infinity
@@ -80,9 +80,9 @@ function makePad(): HTMLElement {
   })
   // On a tablet that is turned the keypad has another height.
   addEventListener('resize', () => {
-    if (!cur) return
+    if (!currentBox) return
     makeRoom()
-    rnKeepInView(cur)
+    rnKeepInView(currentBox)
   })
   return made
 }
@@ -99,20 +99,20 @@ function show(box: HTMLInputElement): void {
   if (pad.parentElement !== layerOf(box)) layerOf(box).append(pad)
   clearTimeout(hideTimer)
   hideTimer = undefined
-  cur = box
-  fresh = true
-  start = buf = box.value
+  currentBox = box
+  startsNumber = true
+  committedValue = typedText = box.value
   pad.classList.add('on')
   makeRoom()
   setTimeout(() => {
-    if (cur === box) rnKeepInView(box)
+    if (currentBox === box) rnKeepInView(box)
   }, 40)
 }
 
 function hide(later = false): void {
   clearTimeout(hideTimer)
   hideTimer = undefined
-  cur = null
+  currentBox = null
   if (later) {
     hideTimer = window.setTimeout(hide, HIDE_HOLD)
     return
@@ -125,17 +125,17 @@ function hide(later = false): void {
 
 /** Fires `change`, because the browser doesn't do so for a value that a script has set. */
 function commit(): void {
-  const box = cur
-  if (!box || box.value === start) return
-  start = box.value
+  const box = currentBox
+  if (!box || box.value === committedValue) return
+  committedValue = box.value
   box.dispatchEvent(new Event('change', { bubbles: true }))
   // On `change`, the page may have put another number into the box. The next key continues with the number that shows.
-  if (cur === box) start = buf = box.value
+  if (currentBox === box) committedValue = typedText = box.value
 }
 
 /** Sends a key to the page. Answers false if the page has handled the key itself. */
 const keydown = (key: string): boolean =>
-  !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+  !!currentBox?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 
 function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
   const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')].filter(
@@ -149,7 +149,7 @@ function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
 }
 
 function press(key: string): void {
-  const box = cur
+  const box = currentBox
   if (!box) return
   if (key === 'Enter') {
     commit()
@@ -173,11 +173,11 @@ function press(key: string): void {
 function type(box: HTMLInputElement, key: string): void {
   if (box.readOnly || (key === SIGN && box.min && Number(box.min) >= 0)) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
-  buf = typeKey(key, buf, fresh || (selected && key !== SIGN))
-  fresh = false
+  typedText = typeKey(key, typedText, startsNumber || (selected && key !== SIGN))
+  startsNumber = false
   // Puts the caret at the end. Otherwise the value would stay selected, and the next key would replace it.
-  if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
-  box.value = buf
+  if (box.value === typedText) return box.setSelectionRange(typedText.length, typedText.length)
+  box.value = typedText
   box.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
@@ -195,15 +195,16 @@ function eatNextClick(): void {
 export function setUpKeypad(): void {
   document.addEventListener('focusin', ({ target }) => {
     if (isClaimed(target)) return show(target)
-    if (cur) hide(true)
-    const walkedTo = target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
-    if (walkedTo)
+    if (currentBox) hide(true)
+    const isReachedByKey =
+      target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
+    if (isReachedByKey)
       setTimeout(() => {
         if (document.activeElement === target) rnKeepInView(target)
       })
   })
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
-    if (!cur || target !== cur) return
+    if (!currentBox || target !== currentBox) return
     commit()
     if (!isClaimed(relatedTarget)) hide(true)
   })
@@ -218,16 +219,16 @@ export function setUpKeypad(): void {
   document.addEventListener(
     'input',
     event => {
-      if (!event.isTrusted || event.target !== cur || !cur) return
-      buf = cur.value
-      fresh = false
+      if (!event.isTrusted || event.target !== currentBox || !currentBox) return
+      typedText = currentBox.value
+      startsNumber = false
     },
     true,
   )
   document.addEventListener(
     'change',
     event => {
-      if (event.isTrusted && event.target === cur && cur) start = cur.value
+      if (event.isTrusted && event.target === currentBox && currentBox) committedValue = currentBox.value
     },
     true,
   )

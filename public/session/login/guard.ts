@@ -9,6 +9,7 @@ import { noSignal } from '../figures.ts'
 /** Whom this page was drawn for. */
 let RN_SEEN_UID: string | null = null
 
+/** Fields of a person's profile by which pages are drawn. If one of them has changed, the page is loaded again. */
 const RN_ME_FACTS = ['role', 'territory_id', 'distributor_id', 'dealer_id', 'retired_at', 'name', 'email'] as const
 
 export type Profile = Row<'profiles'>
@@ -38,6 +39,7 @@ const timedOut = 'Your session timed out. Sign in to carry on — nothing on scr
 const timedOutUnseen =
   'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
 
+/** `alreadyIn`: whether the page has been drawn for somebody. */
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
   // Without signal the client also reports no session when the login has only expired. `getSession` then still answers the login that the device has
@@ -54,10 +56,10 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
       // Somebody who has signed in again in another tab doesn't have to do so here.
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
       // If the page shows nothing but the sign-in form yet, it is loaded again: there is no work on it that could be lost.
-      const begins =
+      const reloads =
         event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isShown(elementWith('login'))
       void noteLogin(session.user.id).then(() => {
-        if (begins && !willReload) location.reload()
+        if (reloads && !willReload) location.reload()
       })
     } else if (alreadyIn()) checkSession(timedOut)
   })
@@ -154,6 +156,10 @@ function storeProfile(profile: Profile): boolean {
  */
 let signingIn = false
 
+/**
+ * Signs somebody in. Answers what went wrong, or null. `wasUserId`: whom the page was drawn for. If the same person is back, `carryOn` is called, and
+ * `rebuild` for anybody else.
+ */
 export async function rnSignIn(
   client: Client,
   email: string,

@@ -25,13 +25,16 @@ export const rnRoleLabel = (role: Role): string =>
 
 export const rnIsAdmin = (role: Role): boolean => RN_ADMIN_ROLES.includes(role ?? '')
 
+/** Whether a role looks after several territories or works in one; null for roles of stores and of the warehouse. */
 export function rnLevel(role: Role): 'distributor' | 'territory' | null {
   if (rnIsAdmin(role) || role === 'sales_manager') return 'distributor'
   return role === 'fieldhand' ? 'territory' : null
 }
 
+/** Whether a role may do a rep's work. */
 export const rnCanWork = (role: Role): boolean => rnIsAdmin(role) || role === 'fieldhand' || role === 'sales_manager'
 
+/** Whether somebody with this role can be the rep of a territory. */
 export const rnRepsTerritory = (role: Role): boolean => rnIsAdmin(role) || RN_REP_ROLES.includes(role ?? '')
 
 /** Whether anybody has set anything up in a store's settings row; switches have defaults and never count. */

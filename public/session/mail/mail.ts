@@ -12,6 +12,7 @@ export interface MailOptions {
   to: { label?: string | null; detail?: string | null; email?: string | null; checked?: boolean }[]
   /** What to say when nobody has an address. */
   none?: string
+  /** A remark below the addresses. */
   note?: string
   subject: string
   body: string

@@ -14,16 +14,18 @@ type Id = string | null | undefined
 export const withTerritory = (id: Id) => (id ? `?t=${encodeURIComponent(id)}` : '')
 
 export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
-  const bare = (label: string, page: string) => ({ label, of: page, page, query: '' })
+  const plainTab = (label: string, page: string) => ({ label, of: page, page, query: '' })
   if (role === 'warehouse_manager' || role === 'driver')
-    return [bare('Warehouse', 'warehouse.html'), bare('Help', 'help.html')]
+    return [plainTab('Warehouse', 'warehouse.html'), plainTab('Help', 'help.html')]
   // A login above all territories, without one of its own, gets the organization's views in place of a territory's pages.
-  const above = rnLevel(role) === 'distributor' && !homeTerritory
-  const t = above ? '' : withTerritory(territory || homeTerritory)
+  const isAboveTerritories = rnLevel(role) === 'distributor' && !homeTerritory
+  const territoryQuery = isAboveTerritories ? '' : withTerritory(territory || homeTerritory)
   const tab = (label: string, page: string, view?: string) =>
-    above && view ? { label, of: page, page: 'app.html', query: `?v=${view}` } : { label, of: page, page, query: t }
+    isAboveTerritories && view
+      ? { label, of: page, page: 'app.html', query: `?v=${view}` }
+      : { label, of: page, page, query: territoryQuery }
   return [
-    bare('Home', 'app.html'),
+    plainTab('Home', 'app.html'),
     tab('Accounts', 'accounts.html'),
     tab('Inventory', 'stock.html', 'orginv'),
     tab('Calendar', 'calendar.html', 'orgcal'),
@@ -31,6 +33,6 @@ export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
     tab('Invoices', 'invoice.html', 'orginvoice'),
     tab('Incentives', 'spiffs.html'),
     tab('Check-in', 'checkin.html'),
-    ...(rnIsAdmin(role) ? [bare('Warehouse', 'warehouse.html')] : []),
+    ...(rnIsAdmin(role) ? [plainTab('Warehouse', 'warehouse.html')] : []),
   ]
 }

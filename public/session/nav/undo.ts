@@ -35,6 +35,7 @@ export function rnUndoBar({ label, href, until }: UndoOffer): void {
   setTimeout(() => bar.remove(), Math.max(0, until - Date.now()))
 }
 
+/** The offer that somebody can still take, or null. */
 export function rnUndoPending(): UndoOffer | null {
   const offer = parsed<UndoOffer>(tab.read(RN_UNDO_KEY))
   if (offer && offer.until > Date.now()) return offer

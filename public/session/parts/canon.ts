@@ -84,7 +84,7 @@ export async function rnCanonOfDevice(client: Client): Promise<boolean> {
   if (RN_CANON_ROWS) return true
   const rows = await readCatalogue(
     client,
-    async page => (await rnFallback(rnKeyFor(page, 'rn_products'))) as Page | null,
+    async page => (await rnFallback(rnKeyFor(page, 'rn_products'))) as CataloguePage | null,
   )
   // The catalogue may have come from the backend by now.
   if (rows.length && !RN_CANON_ROWS) storeCatalogue(rows)
@@ -100,7 +100,7 @@ export async function rnRenewCanon(client: Client): Promise<boolean | null> {
   return true
 }
 
-interface Page {
+interface CataloguePage {
   data: CanonRow[] | null
   error?: unknown
 }
@@ -108,7 +108,7 @@ interface Page {
 /** Reads the whole catalogue. If a part of it fails, the answer is empty: with half a catalogue, spellings would match the wrong products. */
 async function readCatalogue(
   client: Client,
-  answer: (asked: PromiseLike<Page>) => PromiseLike<Page | null> = asked => asked,
+  answer: (asked: PromiseLike<CataloguePage>) => PromiseLike<CataloguePage | null> = asked => asked,
 ): Promise<CanonRow[]> {
   const rows: CanonRow[] = []
   for (;;) {

@@ -7,11 +7,11 @@ export interface Component {
   pos: number
 }
 
-const count = String.raw`\(\s*(\d+)\s*\)\s*`
+const countPattern = String.raw`\(\s*(\d+)\s*\)\s*`
 /** A whole word such as 115, B5-2 or ABC12: at most three letters, a digit, and at least two more signs. */
-const token = String.raw`(?<![\p{L}\d_]-*)[a-z]{0,3}\d[a-z\d-]{2,}(?<!-)(?![\p{L}\d_])`
-const countInFront = new RegExp(`^\\s*${count}`)
-const parts = new RegExp(`(?:${count})?(${token})`, 'giu')
+const partPattern = String.raw`(?<![\p{L}\d_]-*)[a-z]{0,3}\d[a-z\d-]{2,}(?<!-)(?![\p{L}\d_])`
+const countInFront = new RegExp(`^\\s*${countPattern}`)
+const partsInText = new RegExp(`(?:${countPattern})?(${partPattern})`, 'giu')
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
 const inCapitals = (found: Iterable<RegExpMatchArray>) =>
@@ -27,9 +27,9 @@ export function parseContains(raw: string | null, desc: string | null, pn: strin
   // "Contains" of a single product often repeats names from its description: these are no parts. That of an assembly, whose number begins with zeros,
   // does list parts.
   const own = new Set(
-    pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(parts)).map(({ part }) => part),
+    pn.trim().startsWith('00') ? [] : inCapitals((desc ?? '').matchAll(partsInText)).map(({ part }) => part),
   )
-  return inCapitals(text.slice(start.length).matchAll(parts))
+  return inCapitals(text.slice(start.length).matchAll(partsInText))
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
     .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
 }

@@ -13,13 +13,13 @@ export const isBroken = (cell: Cell | undefined): cell is Exclude<Cell, string |
 /** A cell's content as text; empty for a blank cell, and for one that can't be read. */
 export const textIn = (cell: Cell | undefined): string => (isBroken(cell) ? '' : String(cell ?? '').trim())
 
-const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
+const dayFormat = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
 
 /** A cell's content in words, so that people know which one is meant. */
 export function writtenIn(cell: Cell | undefined): string {
   if (!isBroken(cell)) return textIn(cell)
   if (!(cell instanceof Date)) return cell.error
-  return Number.isNaN(cell.getTime()) ? 'a date' : day.format(cell)
+  return Number.isNaN(cell.getTime()) ? 'a date' : dayFormat.format(cell)
 }
 
 const isPlainNumber = (text: string) => /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text)
@@ -66,8 +66,8 @@ export function withoutUnit(cell: Cell | undefined, unit: Unit): Cell | undefine
     /^([+-]?)(\$?)\s*(-?[\d.,\s]*\d)\.?\s*([%/\p{L}][\p{L}\s./]*)?$/u.exec(
       typeof cell === 'string' ? cell.trim() : '',
     ) ?? []
-  const known = word.toLowerCase().replace(/[\s.]/g, '')
-  const worth = word ? unitWords[unit].find(([one]) => one.test(known))?.[1] : 1
+  const unitWord = word.toLowerCase().replace(/[\s.]/g, '')
+  const worth = word ? unitWords[unit].find(([one]) => one.test(unitWord))?.[1] : 1
   if (!figure || !worth || (money && unit !== 'money' && unit !== 'wage')) return cell
   const inThousands = /^-?[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(figure) && figure.replace(/[,\s]/g, '')
   const withComma =

@@ -10,20 +10,20 @@ function asCell(text: string): string {
   return /^-?[\d.]+$/.test(line) ? line : line.replace(/^[="+@ -]+/, '')
 }
 
-export interface Pasted {
+export interface ClipboardCell {
   text: string
   /** Whether the spreadsheet has to take the cell for text. As a number, an account number would lose digits. */
   isText: boolean
 }
 
-export const plainOf = (rows: Pasted[][]): string =>
+export const plainOf = (rows: ClipboardCell[][]): string =>
   rows.map(cells => cells.map(({ text }) => asCell(text)).join('\t')).join('\n')
 
 /** Marks a cell as text. Each of the two attributes is for one family of spreadsheets. */
 const textCellAttributes = html` sdnum="1033;0;@" style="mso-number-format:'\\@'"`
 
-export function tableOf(rows: Pasted[][]): Markup {
-  const cell = ({ text, isText }: Pasted) => html`<td${isText && textCellAttributes}>${asCell(text)}</td>`
+export function tableOf(rows: ClipboardCell[][]): Markup {
+  const cell = ({ text, isText }: ClipboardCell) => html`<td${isText && textCellAttributes}>${asCell(text)}</td>`
   return html`<table>${rows.map(cells => html`<tr>${cells.map(cell)}</tr>`)}</table>`
 }
 
@@ -31,8 +31,8 @@ export function tableOf(rows: Pasted[][]): Markup {
  * Copies rows to the clipboard. Answers whether they are there as a table or only as plain text; null if there were no rows to copy. Safari accepts
  * only what is given during the press itself, so it gets a promise.
  */
-export async function toClipboard(reading: Promise<Pasted[][] | null>): Promise<'table' | 'plain' | null> {
-  const flavour = (type: string, contentOf: (rows: Pasted[][]) => string) => ({
+export async function toClipboard(reading: Promise<ClipboardCell[][] | null>): Promise<'table' | 'plain' | null> {
+  const flavour = (type: string, contentOf: (rows: ClipboardCell[][]) => string) => ({
     [type]: reading.then(rows =>
       rows ? new Blob([contentOf(rows)], { type }) : Promise.reject(new Error('held back')),
     ),

@@ -15,16 +15,16 @@ function drawAccounts(): void {
   $('cAccounts').hidden = page.ORG || page.FAILED !== null
   if (page.ORG) return
   const entered = grouped(page.LINES, ({ account_id }) => account_id)
-  const open = page.ACCTS.filter(({ id, archived_at }) => !archived_at && !page.INTERNAL.has(id))
-  const done = open.filter(({ id }) => entered.has(id)).length
+  const liveStores = page.ACCTS.filter(({ id, archived_at }) => !archived_at && !page.INTERNAL.has(id))
+  const doneCount = liveStores.filter(({ id }) => entered.has(id)).length
   $('accountsDone').textContent =
-    `${done} of ${open.length} have something entered for the week ending ${usDate(page.WEEK)}`
-  draw($('accountsRows'), html`${open.map(account => rowHtml(account, entered.get(account.id)))}`)
-  find()
+    `${doneCount} of ${liveStores.length} have something entered for the week ending ${usDate(page.WEEK)}`
+  draw($('accountsRows'), html`${liveStores.map(account => rowHtml(account, entered.get(account.id)))}`)
+  filterRows()
 }
 
 /** Shows only the stores whose name contains the typed text. */
-function find(): void {
+function filterRows(): void {
   const wanted = boxOf('accountsFind').value.trim().toLowerCase()
   const rows = [...$<HTMLTableSectionElement>('accountsRows').rows]
   for (const row of rows) row.hidden = !row.cells[0]!.textContent.toLowerCase().includes(wanted)
@@ -34,5 +34,5 @@ function find(): void {
 
 export function wireAccounts(): void {
   whenChanged(['week'], drawAccounts)
-  $('accountsFind').addEventListener('input', find)
+  $('accountsFind').addEventListener('input', filterRows)
 }

@@ -4,7 +4,7 @@ import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
 import { copiedNote, setLists } from './copies.ts'
 import { payRowsFrom, totalsOf } from './rows.ts'
-import { filedNote, heldNote, pasteTable } from './table.ts'
+import { heldNote, otherWeekNote, pasteTable } from './table.ts'
 
 function pasteCard(week: string): Markup {
   const rows = payRowsFrom(page.LINES, nameOf, isTurnedIn(week, page.TERR!.id))
@@ -17,7 +17,7 @@ function pasteCard(week: string): Markup {
       <button type="button" class="btn go" data-copy="payTable">Copy for spreadsheet</button>
       <p class="sub">One line per person per type. Copies as tab-separated, ready to paste.</p>
     </div>
-    ${filedNote(page.LINES, week)}${copiedNote()}
+    ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll">${pasteTable(rows, week)}</div>
     <div class="totals">
       <div class="figures">

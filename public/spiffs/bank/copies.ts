@@ -2,26 +2,26 @@
 import { client } from '../../page/index.ts'
 import { money, rnToday, sum, toCents, usDate, weekDay } from '../../session/index.ts'
 import { grouped, html, withAnd, type Markup } from '../../theme/index.ts'
-import { nameOf, page, type Copied } from '../state.ts'
+import { nameOf, page, type EarlierCopy } from '../state.ts'
 import type { PayRow } from './rows.ts'
 
-export interface List {
+export interface BankList {
   /** Null for stores that are on no territory. */
   territory_id: string | null
   rows: PayRow[]
 }
 
 /** The lists that are on the page now, and copied at the next press. */
-let shownLists: List[] = []
-export const setLists = (lists: List[]): void => {
+let shownLists: BankList[] = []
+export const setLists = (lists: BankList[]): void => {
   shownLists = lists
 }
 
 /** By week: the notes about earlier copies, as they were when the week was copied here. They stay on the page for the person who pastes the copy. */
-const notesBefore = new Map<string, Copied[][]>()
+const notesBefore = new Map<string, EarlierCopy[][]>()
 
 /** Whether the payee still gets the amount that was copied. Such a payee is named only because another copy has a different amount. */
-const isAsCopied = ({ is_here, was, now }: Copied): boolean => is_here && was === now
+const isAsCopied = ({ is_here, was, now }: EarlierCopy): boolean => is_here && was === now
 
 /**
  * Records in the database that these lists are copied. It comes before the copy itself, or nobody could tell later what the bank has had. Returns
@@ -34,26 +34,26 @@ export async function noteCopy(): Promise<string | null> {
   }))
   const { WEEK, COPIES } = page
   const { error } = await client.rpc('rn_payouts_copied', { p_week: WEEK, p_lists })
-  const told = notesBefore.get(WEEK) ?? []
-  const isAgain = told.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
-  if (!error && !isAgain) notesBefore.set(WEEK, [...told, COPIES])
+  const notes = notesBefore.get(WEEK) ?? []
+  const hasNothingNew = notes.length > 0 && !COPIES.some(one => one.is_own && !isAsCopied(one))
+  if (!error && !hasNothingNew) notesBefore.set(WEEK, [...notes, COPIES])
   return error && error.message
 }
 
-const copyKey = ({ by, is_own, at, is_here, list_week }: Copied): string =>
+const copyKey = ({ by, is_own, at, is_here, list_week }: EarlierCopy): string =>
   JSON.stringify([by, is_own, at && rnToday(at), is_here, list_week])
 
 /** Which list was copied. It may have been that of a single territory, while this page shows all of them. */
-function listWords(copy: Copied[]): string {
+function listWords(copy: EarlierCopy[]): string {
   const { is_here, list_week } = copy[0]!
   if (!is_here) return list_week ? `the list of the week ending ${usDate(list_week)}` : 'another list'
-  const places = new Set(copy.map(one => one.territory_id))
-  if (shownLists.every(({ territory_id, rows }) => !rows.length || places.has(territory_id))) return 'this list'
+  const territories = new Set(copy.map(one => one.territory_id))
+  if (shownLists.every(({ territory_id, rows }) => !rows.length || territories.has(territory_id))) return 'this list'
   const all = [...page.MYTERRS, { id: null, name: 'no territory' }]
-  return `the list of ${withAnd(all.flatMap(({ id, name }) => (places.has(id) ? name : [])))}`
+  return `the list of ${withAnd(all.flatMap(({ id, name }) => (territories.has(id) ? name : [])))}`
 }
 
-const payeeWords = (one: Copied, i: number) =>
+const payeeWords = (one: EarlierCopy, i: number) =>
   html`${i > 0 && ', '}<b>${one.name}</b> at ${nameOf(one.account_id!)} ${money(one.was)}${
     one.earlier !== null && `, in an earlier copy ${money(one.earlier)}`
   }${one.is_here && !isAsCopied(one) && ` (now ${money(one.now)})`}`
@@ -61,19 +61,19 @@ const payeeWords = (one: Copied, i: number) =>
 /** More payees than this are folded away. After a copy in the middle of the week there may be so many that they would hide everything else. */
 const MAX_UNFOLDED = 10
 
-function payeesHtml(words: string, payees: Copied[]): Markup | false {
+function payeesHtml(words: string, payees: EarlierCopy[]): Markup | false {
   const names = html`${payees.map(payeeWords)}.`
   return payees.length > MAX_UNFOLDED
     ? html`<details class="gold"><summary>${words} ${payees.length} payouts</summary>${names}</details>`
     : payees.length > 0 && html`<p class="gold">${words} ${names}</p>`
 }
 
-function copyWords(copy: Copied[]): string {
+function copyWords(copy: EarlierCopy[]): string {
   const { by, is_own, at } = copy[0]!
   return `${is_own ? 'You' : (by ?? 'Somebody')} copied ${listWords(copy)}${at ? ` on ${weekDay(rnToday(at), 'long')}` : ''}`
 }
 
-function copyHtml(copy: Copied[]): Markup {
+function copyHtml(copy: EarlierCopy[]): Markup {
   const words = copyWords(copy)
   const payees = copy.filter(({ name }) => name !== null)
   const changed = payees.filter(one => !isAsCopied(one))
@@ -83,12 +83,12 @@ function copyHtml(copy: Copied[]): Markup {
   )}`
 }
 
-function copiesHtml(copied: Copied[]): Markup {
+function copiesHtml(copied: EarlierCopy[]): Markup {
   const copies = [...grouped(copied, copyKey).values()]
-  const isSame = (copy: Copied[]) => copy.every(({ name }) => name === null)
-  const same = copies.filter(isSame)
-  return html`${copies.filter(copy => !isSame(copy)).map(copyHtml)}${
-    same.length > 0 && html`<p class="gold">${same.map(copy => `${copyWords(copy)}. `)}</p>`
+  const isUnchanged = (copy: EarlierCopy[]) => copy.every(({ name }) => name === null)
+  const unchanged = copies.filter(isUnchanged)
+  return html`${copies.filter(copy => !isUnchanged(copy)).map(copyHtml)}${
+    unchanged.length > 0 && html`<p class="gold">${unchanged.map(copy => `${copyWords(copy)}. `)}</p>`
   }`
 }
 

@@ -1,7 +1,7 @@
 // Copies tables of this page for a spreadsheet. The class of a heading leaves out its column (`nocopy`), or copies it as text (`astext`). A cell may
 // name other text to be copied (`data-copy-as`), and a row can be held back (`data-nopaste`).
 import { withViewLocked } from '../../page/index.ts'
-import { toClipboard, type Pasted } from '../../session/index.ts'
+import { toClipboard, type ClipboardCell } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { isCurrent, load } from '../load.ts'
 import { page } from '../state.ts'
@@ -9,41 +9,44 @@ import { noteCopy } from './copies.ts'
 
 const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
 
-function rowsToCopy(table: HTMLTableElement, onlyRow: HTMLTableRowElement | null): { rows: Pasted[][]; held: number } {
+function rowsToCopy(
+  table: HTMLTableElement,
+  onlyRow: HTMLTableRowElement | null,
+): { rows: ClipboardCell[][]; heldBack: number } {
   const headings = [...table.tHead!.rows[0]!.cells].map(({ classList }) => classList)
   const all = onlyRow ? [onlyRow] : [...table.tBodies[0]!.rows]
-  const free = all.filter(row => row.dataset.nopaste === undefined)
-  const rows = free.map(row =>
+  const copyable = all.filter(row => row.dataset.nopaste === undefined)
+  const rows = copyable.map(row =>
     [...row.cells].flatMap((cell, i) =>
       headings[i]!.contains('nocopy') ? [] : { text: textOf(cell), isText: headings[i]!.contains('astext') },
     ),
   )
-  return { rows, held: all.length - free.length }
+  return { rows, heldBack: all.length - copyable.length }
 }
 
-type Copied = ReturnType<typeof rowsToCopy>
+type TableRows = ReturnType<typeof rowsToCopy>
 
-function wordsFor(way: 'table' | 'plain', rows: Pasted[][], held: number): string {
-  const back = held ? `${held} held back` : ''
+function copiedWords(way: 'table' | 'plain', rows: ClipboardCell[][], held: number): string {
+  const heldWords = held ? `${held} held back` : ''
   // Pasted as plain text, a card number with 16 digits would lose the last one, and the money would go to somebody else's card. So the button warns
   // of that.
   if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
-    return `Copied as plain text${back && `, ${back}`} — format Account # as text before pasting`
-  return back ? `Copied — ${back}` : 'Copied'
+    return `Copied as plain text${heldWords && `, ${heldWords}`} — format Account # as text before pasting`
+  return heldWords ? `Copied — ${heldWords}` : 'Copied'
 }
 
 /** What a button says when it has nothing to report. */
-const labels = new WeakMap<HTMLElement, string>()
+const usualWords = new WeakMap<HTMLElement, string>()
 const timers = new WeakMap<HTMLElement, number>()
 
 function showOnButton(button: HTMLElement, words: string): void {
-  if (!labels.has(button)) labels.set(button, button.textContent)
+  if (!usualWords.has(button)) usualWords.set(button, button.textContent)
   clearTimeout(timers.get(button))
   button.textContent = words
   timers.set(
     button,
     window.setTimeout(() => {
-      button.textContent = labels.get(button)!
+      button.textContent = usualWords.get(button)!
     }, 2600),
   )
 }
@@ -65,7 +68,7 @@ async function mayCopy(): Promise<boolean> {
 }
 
 /** Reads the table that the button names, or only the button's own row if it is inside that table. */
-async function readRows(button: HTMLElement): Promise<Copied | null> {
+async function readRows(button: HTMLElement): Promise<TableRows | null> {
   if (!(await mayCopy())) return null
   // The table's text is taken before the copy is recorded in the database, because the table may be redrawn in the meantime.
   const table = $<HTMLTableElement>(button.dataset.copy!)
@@ -82,7 +85,7 @@ async function copyTable(button: HTMLElement): Promise<void> {
   const way = await toClipboard(reading.then(read => read && read.rows)).catch(() => null)
   const read = await reading
   if (!read) return
-  if (way) showOnButton(button, wordsFor(way, read.rows, read.held))
+  if (way) showOnButton(button, copiedWords(way, read.rows, read.heldBack))
   else await rnSay('The clipboard was blocked', 'Select the table and copy it.')
 }
 

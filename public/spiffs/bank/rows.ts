@@ -8,6 +8,7 @@ export interface PayRow {
   /** The payee, the type and the method. */
   key: string
   payee: string
+  /** The store's name. */
   deal: string
   name: string
   /** The number of the payee's card. If it is blank the bank can't pay them. */
@@ -19,6 +20,7 @@ export interface PayRow {
   note: string
 }
 
+/** Whether a payout is on the list for the bank. Others were paid in cash. */
 export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
 
 /** Who is paid: the person's id, or the name on the payment if it has none. */
@@ -73,13 +75,13 @@ const amountOf = (rows: PayRow[]) => toCents(sum(rows.map(({ amt }) => amt)))
 
 /** Adds up the same money in two ways: by how it is paid, and by the kind of incentive. */
 export function totalsOf(rows: PayRow[]) {
-  const by = (isOne: (row: PayRow) => boolean) => amountOf(rows.filter(isOne))
+  const amountWhere = (isOne: (row: PayRow) => boolean) => amountOf(rows.filter(isOne))
   return {
-    card: by(({ method }) => method === 'Card'),
-    check: by(({ method }) => method === 'Check'),
-    spiff: by(({ type }) => rnPot(type) === 'spiff'),
-    oem: by(({ type }) => rnPot(type) === 'oem'),
-    rebate: by(({ type }) => rnPot(type) === 'rebate'),
+    card: amountWhere(({ method }) => method === 'Card'),
+    check: amountWhere(({ method }) => method === 'Check'),
+    spiff: amountWhere(({ type }) => rnPot(type) === 'spiff'),
+    oem: amountWhere(({ type }) => rnPot(type) === 'oem'),
+    rebate: amountWhere(({ type }) => rnPot(type) === 'rebate'),
     all: amountOf(rows),
   }
 }

@@ -36,7 +36,7 @@ export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: Pay
 }
 
 /** Warns of payouts from a time when the distributor's weeks ended on another weekday. The bank may have had them with the list of that day. */
-export function filedNote(lines: Payout[], week: string): Markup | false {
+export function otherWeekNote(lines: Payout[], week: string): Markup | false {
   const others = lines.filter(line => forPaste(line) && line.rn_spiff_runs.week_ending !== week)
   const days = [...grouped(others, line => line.rn_spiff_runs.week_ending!)]
   return (
@@ -49,8 +49,8 @@ export function filedNote(lines: Payout[], week: string): Markup | false {
 
 /** Names the people who can't be paid yet, and the stores that get a check. They are on the list, but are not copied. */
 export function heldNote(rows: PayRow[]): Markup {
-  const held = rows.filter(({ acct }) => !acct)
-  const [rebates, people] = [held.filter(isRebate), held.filter(row => !isRebate(row))]
+  const withoutCard = rows.filter(({ acct }) => !acct)
+  const [rebates, people] = [withoutCard.filter(isRebate), withoutCard.filter(row => !isRebate(row))]
   return html`${
     people.length > 0 &&
     html`<p class="gold">${people.length} cannot be paid yet — no account number:

@@ -4,15 +4,15 @@ import { money, rnAddDays, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import { nameOf, page, whenChanged } from '../state.ts'
-import { move, sayUnansweredMove } from './move.ts'
-import { moveLabel, runRows, whoSummary, type OnRun, type RunRow } from './runs.ts'
+import { moveRun, sayUnansweredMove } from './move.ts'
+import { moveLabel, runRows, whoSummary, type PersonOnRun, type RunRow } from './runs.ts'
 
 /** What was opened, ticked and typed, by run. It is kept when the week is read again. */
 const openRuns = new Set<string>()
 const tickedPeople = new Map<string, Set<string>>()
 const typedWeeks = new Map<string, string>()
 
-let rows: RunRow[] = []
+let runsShown: RunRow[] = []
 
 const tickedOn = (run: string): Set<string> => {
   const own = tickedPeople.get(run) ?? new Set()
@@ -22,7 +22,7 @@ const tickedOn = (run: string): Set<string> => {
 
 const personHtml = (
   run: string,
-  { key, name, lines }: OnRun,
+  { key, name, lines }: PersonOnRun,
 ) => html`<tr class="person" data-of="${run}"${!openRuns.has(run) && html` hidden`}>
   <td colspan="2"><label class="tick"><input type="checkbox" value="${key}"${tickedOn(run).has(key) && html` checked`}> <span>${name}</span></label></td>
   <td class="n">${lines.length}</td><td class="n">${money(sumPaid(lines))}</td><td colspan="2"></td>
@@ -47,25 +47,25 @@ function rowHtml({ run: { id, account_id, week_ending: filed }, people, lines }:
 const openerTitle = (isOpen: boolean) => (isOpen ? 'Close' : 'Open it to tick who to move')
 
 function drawRuns(): void {
-  rows = page.ORG ? [] : runRows(page.RUNS, page.LINES)
+  runsShown = page.ORG ? [] : runRows(page.RUNS, page.LINES)
   // People who are no longer on a run lose their tick there.
-  for (const { run, people } of rows)
+  for (const { run, people } of runsShown)
     tickedPeople.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
   // The page shows the week that was typed for this run, so the run has arrived there.
   for (const [run, week] of typedWeeks) if (week === page.WEEK) typedWeeks.delete(run)
   tell('moveMsg', '')
-  $('cMove').hidden = !rows.length
-  draw($('moveRows'), html`${rows.map(rowHtml)}`)
+  $('cMove').hidden = !runsShown.length
+  draw($('moveRows'), html`${runsShown.map(rowHtml)}`)
 }
 
-const runOf = (within: Element): string => {
+const runIdAt = (within: Element): string => {
   const { run, of } = within.closest('tr')!.dataset
   return run ?? of!
 }
-const rowOf = (run: string) => $('moveRows').querySelector<HTMLTableRowElement>(`[data-run="${run}"]`)!
+const rowOfRun = (run: string) => $('moveRows').querySelector<HTMLTableRowElement>(`[data-run="${run}"]`)!
 
 function toggleRun(opener: HTMLElement): void {
-  const run = runOf(opener)
+  const run = runIdAt(opener)
   const isOpen = !openRuns.delete(run)
   if (isOpen) openRuns.add(run)
   opener.ariaExpanded = String(isOpen)
@@ -76,8 +76,8 @@ function toggleRun(opener: HTMLElement): void {
 function onTick({ value, checked }: HTMLInputElement, run: string): void {
   if (checked) tickedOn(run).add(value)
   else tickedOn(run).delete(value)
-  const { people } = rows.find(row => row.run.id === run)!
-  rowOf(run).querySelector('[data-move]')!.textContent = moveLabel(tickedOn(run).size, people.length)
+  const { people } = runsShown.find(row => row.run.id === run)!
+  rowOfRun(run).querySelector('[data-move]')!.textContent = moveLabel(tickedOn(run).size, people.length)
 }
 
 export function wireMove(): void {
@@ -87,16 +87,16 @@ export function wireMove(): void {
     const button = (event.target as Element).closest<HTMLElement>('button')
     if (button?.matches('.opener')) toggleRun(button)
     if (!button?.matches('[data-move]')) return
-    const run = runOf(button)
-    void move(
-      rows.find(row => row.run.id === run)!,
+    const run = runIdAt(button)
+    void moveRun(
+      runsShown.find(row => row.run.id === run)!,
       tickedOn(run),
-      rowOf(run).querySelector('input')!,
+      rowOfRun(run).querySelector('input')!,
     )
   })
   $('moveRows').addEventListener('input', event => {
     const box = event.target as HTMLInputElement
-    if (box.type === 'date') typedWeeks.set(runOf(box), box.value)
-    else onTick(box, runOf(box))
+    if (box.type === 'date') typedWeeks.set(runIdAt(box), box.value)
+    else onTick(box, runIdAt(box))
   })
 }

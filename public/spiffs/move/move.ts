@@ -1,15 +1,15 @@
 // Moves a run, which is what a store has entered for a week, to another week: whole, or only some of its people.
-import { addRemark, client, holdFocus, tell, withViewLocked } from '../../page/index.ts'
+import { addRemark, client, rememberFocus, tell, withViewLocked } from '../../page/index.ts'
 import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
 import { $, counted, html, rnConfirm } from '../../theme/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import { load } from '../load.ts'
 import { isTurnedIn, nameOf, page } from '../state.ts'
-import { movesOnlyTicked, type OnRun, type RunRow } from './runs.ts'
+import { movesOnlyTicked, type PersonOnRun, type RunRow } from './runs.ts'
 
 /** The week in the run's box. Null if nothing can be moved to it: then a message says why. */
-function weekToMoveTo(box: HTMLInputElement, isAlone: boolean): string | null {
-  const [it, isIn, again] = isAlone ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
+function weekToMoveTo(box: HTMLInputElement, isForPeople: boolean): string | null {
+  const [it, isIn, again] = isForPeople ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
   const typed = box.value
   if (!rnIsRealDate(typed)) {
     tell('moveMsg', `Pick a week to move ${it} to.`)
@@ -31,7 +31,7 @@ function weekToMoveTo(box: HTMLInputElement, isAlone: boolean): string | null {
   return typed
 }
 
-const listed = (names: string[]) => [...new Set(names)].join(', ')
+const namesOnce = (names: string[]) => [...new Set(names)].join(', ')
 
 /**
  * Says in the question before a move what happens to cash if the check-in sheet of either week is turned in. Cash is claimed only once in any case.
@@ -49,15 +49,15 @@ function turnedInWords(week: string): string {
     .join('')
 }
 
-function questionFor({ run, people }: RunRow, some: OnRun[] | null, week: string): string {
+function questionFor({ run, people }: RunRow, onlyPeople: PersonOnRun[] | null, week: string): string {
   const [from, to] = [usDate(page.WEEK), usDate(week)]
   const account = nameOf(run.account_id)
-  if (!some) {
-    const who = listed(people.map(({ name }) => name)) || 'no lines'
+  if (!onlyPeople) {
+    const who = namesOnce(people.map(({ name }) => name)) || 'no lines'
     return `Move this run to the week ending ${to}?\n\n${account}\n${who}\n\nIt leaves the week ending ${from} and appears in the new one.`
   }
-  const lines = some.flatMap(one => one.lines)
-  return `Move ${listed(some.map(({ name }) => name))} to the week ending ${to}?\n
+  const lines = onlyPeople.flatMap(one => one.lines)
+  return `Move ${namesOnce(onlyPeople.map(({ name }) => name))} to the week ending ${to}?\n
 ${account}: ${counted(lines.length, 'line')}, ${money(sumPaid(lines))}.\n
 Everybody else on this run stays in the week ending ${from}.`
 }
@@ -70,36 +70,38 @@ function sayMoved(words: string): void {
 }
 
 /** A move that got no answer. It went through if nothing of it is left in the old week. */
-let unanswered: { run: string; lines: string[]; from: string; moved: string } | null = null
+let unansweredMove: { run: string; lines: string[]; from: string; moved: string } | null = null
 
 /** Called when a week was read: says whether an unanswered move went through, so that nobody presses Move again and moves other people. */
 export function sayUnansweredMove(): void {
-  if (!unanswered || unanswered.from !== page.WEEK || page.FAILED !== null || page.UNREAD.length) return
-  const { run, lines, moved } = unanswered
-  unanswered = null
+  if (!unansweredMove || unansweredMove.from !== page.WEEK || page.FAILED !== null || page.UNREAD.length) return
+  const { run, lines, moved } = unansweredMove
+  unansweredMove = null
   const isLeft = lines.length ? page.LINES.some(({ id }) => lines.includes(id)) : page.RUNS.some(({ id }) => id === run)
   if (isLeft) tell('moveMsg', 'Nothing was moved. Press Move again.')
   else sayMoved(moved)
 }
 
 /** Moves the ticked people of a run; if nobody or everybody is ticked, the whole run. `box` holds the week to move to. */
-export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
-  const some = movesOnlyTicked(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
-  const week = weekToMoveTo(box, !!some)
+export async function moveRun(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
+  const onlyPeople = movesOnlyTicked(ticked.size, row.people.length)
+    ? row.people.filter(({ key }) => ticked.has(key))
+    : null
+  const week = weekToMoveTo(box, !!onlyPeople)
   if (!week) return
   tell('moveMsg', '')
-  if (!(await rnConfirm(questionFor(row, some, week) + turnedInWords(week), { ok: 'Move' }))) return
+  if (!(await rnConfirm(questionFor(row, onlyPeople, week) + turnedInWords(week), { ok: 'Move' }))) return
 
   const from = page.WEEK
-  const movedLines = some ? some.flatMap(({ lines }) => lines) : row.lines
+  const movedLines = onlyPeople ? onlyPeople.flatMap(({ lines }) => lines) : row.lines
   const idsOf = (lines: typeof movedLines) => lines.map(({ id }) => id)
-  const [only, ...others] = some ?? []
-  const who = others.length ? `${some!.length} people` : only?.name
+  const [firstPerson, ...otherPeople] = onlyPeople ?? []
+  const who = otherPeople.length ? `${onlyPeople!.length} people` : firstPerson?.name
   const movedWords = who
     ? `Moved ${who} (${money(sumPaid(movedLines))}) from ${usDate(from)} to ${usDate(week)}.`
     : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
   tell('moveMsg', 'Moving…', 'busy')
-  const restoreFocus = holdFocus()
+  const restoreFocus = rememberFocus()
   const { error, status } = await withViewLocked('payouts', async () =>
     client.rpc('rn_spiff_move', {
       p_run: row.run.id,
@@ -110,14 +112,14 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
     }),
   )
   if (!error) ticked.clear()
-  unanswered = status ? null : { run: row.run.id, lines: idsOf(movedLines), from, moved: movedWords }
+  unansweredMove = status ? null : { run: row.run.id, lines: idsOf(movedLines), from, moved: movedWords }
   // The week is read again, also after a refusal, because the page may be out of date. If no answer came, that waits until there is signal.
   if (status) await load(page.WEEK)
   else load.later(page.WEEK)
   restoreFocus()
   if (error) {
     const may = status ? '' : ' — it may have moved anyway. Press Move again: nothing moves twice.'
-    return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
+    return tell('moveMsg', `Could not move ${onlyPeople ? 'them' : 'it'}: ${error.message}${may}`)
   }
   sayMoved(movedWords)
 }

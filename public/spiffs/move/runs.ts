@@ -3,7 +3,9 @@ import { grouped } from '../../theme/index.ts'
 import { payeeOf } from '../bank/rows.ts'
 import type { Payout, Run } from '../state.ts'
 
-export interface OnRun {
+/** Somebody who is paid by a run, with their payouts on it. */
+export interface PersonOnRun {
+  /** Who it is, as `payeeOf` tells. */
   key: string
   name: string
   lines: Payout[]
@@ -12,7 +14,7 @@ export interface OnRun {
 export interface RunRow {
   run: Run
   /** Sorted by name. */
-  people: OnRun[]
+  people: PersonOnRun[]
   lines: Payout[]
 }
 

@@ -4,24 +4,24 @@ import { money, sum } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { copiedNote, setLists } from '../bank/copies.ts'
 import { totalsOf, type PayRow } from '../bank/rows.ts'
-import { accountCell, filedNote, heldNote, nameCell, pasteTable, typeTag } from '../bank/table.ts'
+import { accountCell, heldNote, nameCell, otherWeekNote, pasteTable, typeTag } from '../bank/table.ts'
 import { isTurnedIn, nameOf, page, whenChanged } from '../state.ts'
-import { entriesOf, type Entry } from './entries.ts'
+import { entriesOf, type TerritoryPayouts } from './entries.ts'
 
-const title = "Show this territory's payees"
-const opener = html`<button type="button" class="btn quiet sm" aria-expanded="false" title="${title}" aria-label="${title}">›</button>`
+const openerTitle = "Show this territory's payees"
+const opener = html`<button type="button" class="btn quiet sm" aria-expanded="false" title="${openerTitle}" aria-label="${openerTitle}">›</button>`
 
-const terrCell = ({ terr }: Entry) =>
+const territoryCell = ({ terr }: TerritoryPayouts) =>
   terr.id
     ? html`<a href="spiffs.html?t=${terr.id}" title="Open this territory's own payout page">${terr.name}</a>`
     : html`<span class="gold">${terr.name}</span>`
 
-const figure = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
+const amountCell = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
 
 /** The sums by how they are paid, by the kind of incentive, and the total. */
 function sumCells(rows: PayRow[]): Markup {
   const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
-  return html`${[card, check, spiff, oem, rebate].map(figure)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
+  return html`${[card, check, spiff, oem, rebate].map(amountCell)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
 }
 
 const detailTable = (rows: PayRow[]) => html`<table>
@@ -36,15 +36,15 @@ const detailTable = (rows: PayRow[]) => html`<table>
 const peopleIn = (rows: PayRow[]): number =>
   new Set(rows.map(({ deal, name, acct }) => [deal, name, acct].join('|'))).size
 
-const liveRow = (entry: Entry) => html`<tr>
-    <td>${entry.rows.length ? opener : html`<i></i>`} ${terrCell(entry)}</td>
+const liveRow = (entry: TerritoryPayouts) => html`<tr>
+    <td>${entry.rows.length ? opener : html`<i></i>`} ${territoryCell(entry)}</td>
     <td class="n${!entry.rows.length && ' muted'}">${peopleIn(entry.rows)}</td>
     ${sumCells(entry.rows)}
     <td class="n cash">${entry.cash ? money(entry.cash) : '—'}</td>
   </tr>
   ${entry.rows.length > 0 && html`<tr class="payees" data-terr="${entry.terr.id ?? ''}" hidden><td colspan="9"></td></tr>`}`
 
-const emptyRow = ({ terr, accounts }: Entry) => html`<tr class="muted">
+const emptyRow = ({ terr, accounts }: TerritoryPayouts) => html`<tr class="muted">
   <td><i></i> ${terr.name}</td><td colspan="7">${accounts ? 'nothing entered this week' : 'no accounts yet'}</td><td class="n cash">—</td>
 </tr>`
 
@@ -54,10 +54,10 @@ const copyWords = (): string =>
     ? `Copy ${counted(page.MYTERRS.length, 'territory', 'territories')}`
     : `Copy the whole organization (${counted(page.TERRS.length, 'territory', 'territories')})`
 
-function orgPayCard(entries: Entry[], week: string): Markup {
+function orgPayCard(entries: TerritoryPayouts[], week: string): Markup {
   const rows = entries.flatMap(entry => entry.rows)
   setLists(entries.map(({ terr, rows: own }) => ({ territory_id: terr.id, rows: own })))
-  const isLive = ({ rows: own, cash }: Entry) => own.length > 0 || cash !== 0
+  const hasPayouts = ({ rows: own, cash }: TerritoryPayouts) => own.length > 0 || cash !== 0
   return html`<div class="head">
       <h2>Payouts for processing — ${scopeWords(page)}</h2>
       <span class="spacer"></span>
@@ -65,13 +65,13 @@ function orgPayCard(entries: Entry[], week: string): Markup {
       <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, in the same
         format a rep's copy produces — no territory column, because the bank file has none.</p>
     </div>
-    ${filedNote(page.LINES, week)}${copiedNote()}
+    ${otherWeekNote(page.LINES, week)}${copiedNote()}
     <div class="scroll"><table id="orgPayTbl" data-nosort>
       <thead><tr>
         <th>Territory</th><th class="n">Payees</th><th class="n">Card</th><th class="n">Check</th><th class="n">Spiff</th><th class="n">OEM</th>
         <th class="n">Rebate</th><th class="n">Total submitted</th><th class="n cash">Cash to rep</th>
       </tr></thead>
-      <tbody>${entries.filter(isLive).map(liveRow)}${entries.filter(entry => !isLive(entry)).map(emptyRow)}</tbody>
+      <tbody>${entries.filter(hasPayouts).map(liveRow)}${entries.filter(entry => !hasPayouts(entry)).map(emptyRow)}</tbody>
       <tfoot><tr>
         <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${peopleIn(rows)}</td>
         ${sumCells(rows)}<td class="n cash">${money(sum(entries.map(({ cash }) => cash)))}</td>
@@ -84,13 +84,13 @@ function orgPayCard(entries: Entry[], week: string): Markup {
 }
 
 /** Draws the table that is copied. It is hidden, and may have thousands of rows, so it is drawn only when somebody copies it. */
-function drawPaste(entries: Entry[]): void {
+function drawPaste(entries: TerritoryPayouts[]): void {
   const territoryOf = new Map(entries.flatMap(({ rows, terr }) => rows.map(row => [row, terr.name] as const)))
   draw($('orgPaste'), html`${pasteTable([...territoryOf.keys()], page.WEEK, row => territoryOf.get(row)!)}`)
 }
 
 export function wireOrg(): void {
-  let entries: Entry[] = []
+  let entries: TerritoryPayouts[] = []
   whenChanged(['week'], () => {
     if (!page.ORG) return
     $('cOrgPay').hidden = false

@@ -3,38 +3,39 @@ import type { Territory } from '../../session/index.ts'
 import { payRowsFrom, sumPaid, type PayRow } from '../bank/rows.ts'
 import type { Account, Cash, Payout } from '../state.ts'
 
-export interface Entry {
+export interface TerritoryPayouts {
   /** With a null `id`: the payouts of stores that are on none of the other territories here. */
   terr: { id: string | null; name: string }
   rows: PayRow[]
   /** The cash that the rep is owed, also for stores that have left the territory since. */
   cash: number
+  /** How many stores the territory has. */
   accounts: number
 }
 
 export function entriesOf(
   lines: Payout[],
-  tokens: Cash[],
+  cashLines: Cash[],
   territories: Territory[],
   accounts: Account[],
   nameOf: (account: string) => string,
   isTurnedIn: (territory: string) => boolean = () => false,
-): Entry[] {
+): TerritoryPayouts[] {
   const shown = new Set(territories.map(({ id }) => id))
-  const home = new Map(accounts.map(({ id, territory_id }) => [id, territory_id]))
-  const entry = (terr: Entry['terr'], isOwn: (territory: string) => boolean): Entry => ({
+  const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id]))
+  const entry = (terr: TerritoryPayouts['terr'], isOwn: (territory: string) => boolean): TerritoryPayouts => ({
     terr,
     rows: payRowsFrom(
-      lines.filter(({ account_id }) => isOwn(home.get(account_id) ?? '')),
+      lines.filter(({ account_id }) => isOwn(territoryOf.get(account_id) ?? '')),
       nameOf,
       !!terr.id && isTurnedIn(terr.id),
     ),
-    cash: sumPaid(tokens.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
+    cash: sumPaid(cashLines.filter(({ territory_id }) => isOwn(territory_id ?? ''))),
     accounts: accounts.filter(({ territory_id }) => territory_id === terr.id).length,
   })
-  const stray = entry({ id: null, name: 'No territory' }, territory => !shown.has(territory))
+  const withoutTerritory = entry({ id: null, name: 'No territory' }, territory => !shown.has(territory))
   return [
     ...territories.map(terr => entry(terr, territory => territory === terr.id)),
-    ...(stray.rows.length || stray.cash ? [stray] : []),
+    ...(withoutTerritory.rows.length || withoutTerritory.cash ? [withoutTerritory] : []),
   ]
 }

@@ -9,10 +9,13 @@ const NEW_STAFF_DAYS = 21
 /** People who were added since this day count as new in `week`. */
 export const newSince = (week: string): string => rnAddDays(week, -NEW_STAFF_DAYS)
 
+/** Somebody whom the bank doesn't know yet, or can't pay. */
 export interface NewPerson {
+  /** The store's name. */
   deal: string
   name: string
   person: Payee | null
+  /** Why they are listed, in words. */
   why: string[]
 }
 

@@ -4,7 +4,7 @@ import { $, draw, html } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
 import { pairsOf, type Pair } from './pairs.ts'
 
-const claim = (copy: string, pairs: Pair[], week: string) => html`<div class="claim">
+const claimHtml = (copy: string, pairs: Pair[], week: string) => html`<div class="claim">
   <h3>Rings claim · ${copy}</h3>
   <p><span>Salesman: ${ownName(page.ME!)}</span><span>Date: ${usDate(week)}</span></p>
   <p class="ruled"><span>Checked By ${'_'.repeat(22)}</span><span>Territory: ${page.TERR!.name}</span></p>
@@ -20,7 +20,7 @@ export function wireRings(): void {
     const pairs = page.ORG ? [] : pairsOf(page.CASH)
     const copies = ['copy for the check-in', 'copy for the box of rings']
     $('cRings').hidden = !pairs.length
-    draw($('claims'), html`${pairs.length > 0 && copies.map(copy => claim(copy, pairs, page.WEEK))}`)
+    draw($('claims'), html`${pairs.length > 0 && copies.map(copy => claimHtml(copy, pairs, page.WEEK))}`)
   })
   $('ringsPrint').addEventListener('click', () => window.print())
 }

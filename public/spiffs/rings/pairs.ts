@@ -3,7 +3,7 @@ import { sum } from '../../session/index.ts'
 import { sumPaid } from '../bank/rows.ts'
 import type { Cash } from '../state.ts'
 
-const pairs = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
+const pairColours = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
 
 export interface Pair {
   label: string
@@ -12,7 +12,7 @@ export interface Pair {
 }
 
 export const pairsOf = (lines: Cash[]): Pair[] =>
-  Object.entries(pairs)
+  Object.entries(pairColours)
     .map(([label, colours]) => {
       const own = lines.filter(({ colour }) => colours.includes(colour ?? ''))
       return { label, count: sum(own.map(({ qty }) => qty)), value: sumPaid(own) }

@@ -1,7 +1,7 @@
 // Adds a part that the count sheet doesn't list yet.
 import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
-import { billOf, byBill, isShared, keyOf, prodOf } from '../parts.ts'
+import { billOf, byBill, isAmbiguous, keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { renderCount } from './sheet.ts'
 
@@ -13,7 +13,7 @@ function addCountLine(): void {
   if (!product) {
     return tell(
       'addMsg',
-      isShared(typed)
+      isAmbiguous(typed)
         ? `More than one product answers to “${typed}”. Type the full part number.`
         : `No product called “${typed}”. Check the number, or add it in the catalogue first.`,
     )

@@ -11,7 +11,9 @@ import { exitCount } from './sheet.ts'
 type Answer = 'stay' | 'leave' | 'post'
 
 const countOpen = () => isShowing('count')
+/** How many lines have something typed. */
 const countTyped = () => page.ROWS.filter(row => row.counted.trim()).length
+/** Whether leaving now would lose typed figures. */
 const countDirty = () => countOpen() && countTyped() > 0
 
 async function askLeaveCount(): Promise<Answer> {
@@ -52,10 +54,10 @@ async function leaveToHand(): Promise<void> {
  * typed figures are not posted yet.
  */
 function goBack(): boolean {
-  const isFree = !isPosting() && !countDirty()
-  if (isFree) exitCount()
+  const mayClose = !isPosting() && !countDirty()
+  if (mayClose) exitCount()
   else void leaveToHand()
-  return isFree
+  return mayClose
 }
 
 export function wireLeave(): void {

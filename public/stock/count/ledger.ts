@@ -5,7 +5,7 @@ import { assign } from '../../theme/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page, type CountMode } from '../state.ts'
-import { signed } from './modes.ts'
+import { withSign } from './modes.ts'
 
 interface Answer {
   status: number
@@ -13,6 +13,7 @@ interface Answer {
   data: unknown
 }
 
+/** The name under which `unanswered` keeps the posting of a sheet. */
 const actName = (mode: CountMode) => [mode, page.LOC!.id, page.ME!.id].join(' ')
 
 /** Sends the sheet. Answers what the database has answered, or, as text, why the sheet is not posted. */
@@ -21,14 +22,15 @@ export async function post<Said>(request: (id: string) => PromiseLike<Answer>): 
   return answer.error ? whyNot('Failed', answer) : (answer.data as Said)
 }
 
-interface Counted {
+interface CountAnswer {
   /** Parts whose stock has changed since the sheet was opened: then nothing was posted. Null if the count is posted. */
   moved: { part_no: string; by: number }[] | null
+  /** What the place holds now. */
   hand: Balance[]
 }
 
 /** Puts the quantities that the ledger holds now on the sheet, as the expected ones. */
-export function compareWithLedger(): void {
+export function updateExpected(): void {
   const hand = new Map(page.HAND.map(one => [keyOf(one.part_no), one]))
   for (const row of page.ROWS) {
     const { on_hand = 0, seen = {} } = hand.get(keyOf(row.part_no)) ?? {}
@@ -39,26 +41,29 @@ export function compareWithLedger(): void {
 /** Posts a count. Answers null, or why it is not posted. */
 export async function enterCount(): Promise<string | null> {
   const rows = page.ROWS.map(({ part_no, counted, seen }) => ({ part_no, counted: numberIn(counted), seen }))
-  const said = await post<Counted>(id =>
+  const said = await post<CountAnswer>(id =>
     client.rpc('rn_count_post', { p_id: id, p_location: page.LOC!.id, p_lines: rows }),
   )
   if (typeof said === 'string') return said
   await showHand(said.hand)
   if (!said.moved) return null
-  compareWithLedger()
-  const parts = said.moved.map(({ part_no, by }) => `${billOf(part_no)} ${signed(by)}`).join(', ')
+  updateExpected()
+  const parts = said.moved.map(({ part_no, by }) => `${billOf(part_no)} ${withSign(by)}`).join(', ')
   return `Not posted yet — stock has moved since this sheet was opened: ${parts}. Check those counts, then post again.`
 }
 
-interface Received {
+interface ReceiptAnswer {
   /** The quantities on the posted receipt, by part. */
   received: Record<string, number>
+  /** What the place holds now. */
   hand: Balance[]
 }
 
 /** Posts a receipt. Answers its quantities by part, or why it is not posted. */
-export async function enterReceipt(lines: { part_no: string; qty: number }[]): Promise<Received['received'] | string> {
-  const said = await post<Received>(id =>
+export async function enterReceipt(
+  lines: { part_no: string; qty: number }[],
+): Promise<ReceiptAnswer['received'] | string> {
+  const said = await post<ReceiptAnswer>(id =>
     client.rpc('rn_receipt_post', { p_id: id, p_location: page.LOC!.id, p_lines: lines }),
   )
   if (typeof said === 'string') return said

@@ -5,19 +5,23 @@ import type { CountMode } from '../state.ts'
 
 interface Mode {
   title: string
+  /** The explanation under the title. */
   sub: Markup
   /** The headings above the expected figure, the box, and the result of both. */
   heads: [string, string, string]
   /** The words after the two totals below the sheet, each in the singular and in the plural. */
   totals: [counted: [string, string], added: [string, string]]
+  /** The words on the button that posts the sheet. */
   post: string
+  /** What the sheet is called in the path above the title. */
   crumb: string
   /** What the sheet is called in the question before it is left. */
   word: string
+  /** What the last column says about a typed figure. */
   outcome: (expected: number, typed: number) => string
 }
 
-export const signed = (difference: number): string => `${difference > 0 ? '+' : ''}${tidy(difference)}`
+export const withSign = (difference: number): string => `${difference > 0 ? '+' : ''}${tidy(difference)}`
 
 export const MODES: Record<CountMode, Mode> = {
   count: {
@@ -31,7 +35,7 @@ export const MODES: Record<CountMode, Mode> = {
     post: 'Post the count',
     crumb: 'Count',
     word: 'count',
-    outcome: (expected, typed) => signed(toThousandth(typed - expected)),
+    outcome: (expected, typed) => withSign(toThousandth(typed - expected)),
   },
   transfer: {
     title: 'Transfer to another territory',
@@ -72,8 +76,8 @@ export const MODES: Record<CountMode, Mode> = {
     crumb: 'Receive the stock order',
     word: 'receipt',
     outcome(expected, typed) {
-      const over = toThousandth(typed - expected)
-      return over < 0 ? `${tidy(-over)} short` : over > 0 ? `+${tidy(over)} over` : ''
+      const surplus = toThousandth(typed - expected)
+      return surplus < 0 ? `${tidy(-surplus)} short` : surplus > 0 ? `+${tidy(surplus)} over` : ''
     },
   },
 }

@@ -20,13 +20,13 @@ export async function onTheWay(rows?: CountRow[]): Promise<string[] | { why: str
   if (!isLive(answer)) return { why: answer.error ? whyFailed(answer) : 'no signal' }
   const parts = rows && new Set(rows.map(({ part_no }) => keyOf(part_no)))
   const { gone, coming } = answer.data as unknown as Record<'gone' | 'coming', Goods>
-  const [left, maybeHere] = [gone, coming].map(goods =>
+  const [goneWords, comingWords] = [gone, coming].map(goods =>
     goodsInWords(goods.filter(({ part_no }) => !parts || parts.has(keyOf(part_no)))),
   )
   return [
-    left ? `Already pulled or sent: ${left}. Don't count it, even if it is still here.` : '',
-    maybeHere
-      ? `Not received yet: ${maybeHere}. If it is already here, receive it first, or it will be counted twice.`
+    goneWords ? `Already pulled or sent: ${goneWords}. Don't count it, even if it is still here.` : '',
+    comingWords
+      ? `Not received yet: ${comingWords}. If it is already here, receive it first, or it will be counted twice.`
       : '',
   ].filter(Boolean)
 }

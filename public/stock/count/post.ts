@@ -9,7 +9,7 @@ import { onTheWay } from './on-the-way.ts'
 import { setPostAct, withSheetLocked } from './posting.ts'
 import { exitCount, renderCount, say } from './sheet.ts'
 
-const untouched = 'Lines you left blank are untouched.'
+const untouchedWords = 'Lines you left blank are untouched.'
 
 const differenceOf = ({ expected, counted }: CountRow): number => {
   const typed = numberIn(counted)
@@ -18,33 +18,37 @@ const differenceOf = ({ expected, counted }: CountRow): number => {
 
 async function postCount(): Promise<void> {
   const rows = page.ROWS.filter(row => numberIn(row.counted) !== null)
-  const m = rows.filter(row => differenceOf(row) !== 0).length
+  const differing = rows.filter(row => differenceOf(row) !== 0).length
   if (!rows.length) return say('Nothing counted yet.')
-  const away = await withSheetLocked('Looking…', () => onTheWay(rows))
-  if ('why' in away) return say(`Failed: ${away.why}`)
+  const onTheWayWords = await withSheetLocked('Looking…', () => onTheWay(rows))
+  if ('why' in onTheWayWords) return say(`Failed: ${onTheWayWords.why}`)
   say('')
-  const what = `${counted(rows.length, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
-  if (!(await rnConfirm(['Post this count?', what, ...away, untouched].join('\n\n'), { ok: 'Post' }))) return
+  const summary = `${counted(rows.length, 'line')} counted, ${differing} ${differing === 1 ? 'differs' : 'differ'} from what the ledger expected.`
+  if (!(await rnConfirm(['Post this count?', summary, ...onTheWayWords, untouchedWords].join('\n\n'), { ok: 'Post' })))
+    return
   const why = await withSheetLocked('Posting…', enterCount)
   if (!why) return exitCount()
   renderCount()
   say(why)
 }
 
-const arrived = ({ counted }: CountRow) => toThousandth(Math.max(0, numberIn(counted) ?? 0))
+const arrivedQty = ({ counted }: CountRow) => toThousandth(Math.max(0, numberIn(counted) ?? 0))
 
 async function postReceipt(): Promise<void> {
-  const lines = page.ROWS.filter(row => arrived(row) > 0).map(row => ({ part_no: row.part_no, qty: arrived(row) }))
+  const lines = page.ROWS.filter(row => arrivedQty(row) > 0).map(row => ({
+    part_no: row.part_no,
+    qty: arrivedQty(row),
+  }))
   const units = toThousandth(lines.reduce((sum, { qty }) => sum + qty, 0))
   if (!lines.length) return say('Nothing arrived yet — type what came in.')
-  const what = `${counted(lines.length, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} onto ${page.LOC!.name || 'the warehouse'}.`
-  if (!(await rnConfirm(['Post this receipt?', what, untouched].join('\n\n'), { ok: 'Post' }))) return
+  const summary = `${counted(lines.length, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} onto ${page.LOC!.name || 'the warehouse'}.`
+  if (!(await rnConfirm(['Post this receipt?', summary, untouchedWords].join('\n\n'), { ok: 'Post' }))) return
   const received = await withSheetLocked('Posting…', () => enterReceipt(lines))
   if (typeof received === 'string') return say(received)
   exitCount()
-  const isOther =
+  const hasOtherQtys =
     lines.length !== Object.keys(received).length || lines.some(({ part_no, qty }) => received[part_no] !== qty)
-  tell('stockMsg', receiptWords(Object.values(received), isOther), 'ok')
+  tell('stockMsg', receiptWords(Object.values(received), hasOtherQtys), 'ok')
 }
 
 export function wirePost(): void {

@@ -11,10 +11,10 @@ export const setPostAct = (mode: CountMode, act: () => Promise<void>): void => v
 
 /** Posts the sheet, unless a box holds something that is no number: that would count as blank, and be lost with the sheet. */
 async function postChecked(): Promise<void> {
-  const odd = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
-  if (odd.length)
+  const notNumbers = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
+  if (notNumbers.length)
     return say(
-      `No number is typed for ${odd.map(({ part_no }) => billOf(part_no)).join(', ')} — correct it, or empty the box.`,
+      `No number is typed for ${notNumbers.map(({ part_no }) => billOf(part_no)).join(', ')} — correct it, or empty the box.`,
     )
   await postActs.get(page.COUNT_MODE)!()
 }

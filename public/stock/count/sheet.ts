@@ -1,12 +1,12 @@
 // The count sheet: a row for each part, with a box to type into. Nothing typed here is kept on the device.
-import { boxOf, numberIn, tell, tellSum, wheelCounts, wireGridKeys } from '../../page/index.ts'
+import { boxOf, numberIn, tell, tellSum, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { rnKeypad, sum } from '../../session/index.ts'
 import { $, assign, draw, html, type Markup, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { tidy, toThousandth } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
 import { changed, page, type CountMode, type CountRow } from '../state.ts'
 import { show, whenLeaving } from '../views.ts'
-import { MODES, signed } from './modes.ts'
+import { MODES, withSign } from './modes.ts'
 
 export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
 
@@ -43,6 +43,7 @@ export function renderCount(): void {
   countTotals()
 }
 
+/** Draws the totals below the sheet. */
 function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
@@ -53,7 +54,7 @@ function countTotals(): void {
   tellSum('cDone', typed.length, ...counted)
   tellSum('cDiff', typed.filter(difference => difference !== 0).length, 'line differs', 'lines differ')
   tellSum('cNet', sum(typed), ...added)
-  if (isCount) $('cNet').textContent = signed(sum(typed))
+  if (isCount) $('cNet').textContent = withSign(sum(typed))
 }
 
 function takeTyped(box: HTMLInputElement): void {
@@ -99,7 +100,7 @@ export function exitCount(): void {
 export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => takeTyped(target as HTMLInputElement))
   wireGridKeys($('countRows'))
-  wheelCounts($('countRows'))
+  wireWheel($('countRows'))
   $('q').addEventListener('input', renderCount)
   // When another view takes the sheet's place, the sheet's entry in the browser's history is removed.
   whenLeaving('count', () => void rnBackLayerLeft())

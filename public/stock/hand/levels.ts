@@ -41,17 +41,18 @@ const sayValue: SayValue = (_, stands, { part_no }) => sayValueNow(`the stock le
 async function writeLevel(part: string, par: number | null): Promise<boolean> {
   const answer = await saveRows(client, 'rn_van_par', [rowFor(part, par)], sayValue, TYPE_AGAIN)
   // There is no Save button to press again, so the box is to show the other person's level.
-  if (answer.others) keepLevel(part, answer.others[0]!.stands as number | null)
+  if (answer.others) noteLevel(part, answer.others[0]!.stands as number | null)
   const why = refusal(answer, 0)
   if (why) say(`Could not save the stock level: ${why}`, false)
   else {
-    keepLevel(part, par)
+    noteLevel(part, par)
     say(par === null ? `No stock level on ${part} now.` : `Stock level for ${part} is ${tidy(par)}.`, true)
   }
   return !!answer.others
 }
 
-function keepLevel(part_no: string, par: number | null | undefined): void {
+/** Puts a stock level that is on file now into the page's record. */
+function noteLevel(part_no: string, par: number | null | undefined): void {
   outdateHand()
   if (par === null || par === undefined) page.PAR.delete(keyOf(part_no))
   else page.PAR.set(keyOf(part_no), { part_no, par })
@@ -69,10 +70,10 @@ function saveTyped(box: HTMLInputElement): void {
     const text = box.value
     SAVING.set(keyOf(part), text)
     const save = async () => {
-      const isOthers = await writeLevel(part, par)
+      const isSetByOthers = await writeLevel(part, par)
       // If another level was typed into the box during this save, it stays in `SAVING` until it is saved, too.
       if (SAVING.get(keyOf(part)) === text) SAVING.delete(keyOf(part))
-      if (isOthers || !box.isConnected) showLevel(box, part)
+      if (isSetByOthers || !box.isConnected) showLevel(box, part)
     }
     const before = lastWrites.get(part)
     lastWrites.set(part, before ? before.then(save, save) : save())
@@ -82,7 +83,7 @@ function saveTyped(box: HTMLInputElement): void {
   say('A stock level is a number, 0 or more.', false)
 }
 
-async function setAll(): Promise<void> {
+async function setLevelsFromStock(): Promise<void> {
   await Promise.all(lastWrites.values())
   // The stock is read again first, because the levels are set to what is on board now.
   const why = await readHand()
@@ -104,7 +105,7 @@ async function setAll(): Promise<void> {
   const rows = aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand))
   const answer = await saveRows(client, 'rn_van_par', rows, sayValue, 'Press again to set yours.')
   const problem = refusal(answer, 0)
-  if (problem === null) for (const { part_no, on_hand } of aboard) keepLevel(part_no, on_hand)
+  if (problem === null) for (const { part_no, on_hand } of aboard) noteLevel(part_no, on_hand)
   // Without an answer the levels may have been saved all the same: the list is read again once there is signal.
   if (!tellsOutcome(answer)) readHandLater()
   renderHand()
@@ -119,5 +120,5 @@ export function wireLevels(): void {
   rows.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!rows.contains(relatedTarget as Node | null)) afterPress(target as Element, catchUp)
   })
-  $('setLevels').addEventListener('click', () => void withButtonOff('setLevels', null, setAll))
+  $('setLevels').addEventListener('click', () => void withButtonOff('setLevels', null, setLevelsFromStock))
 }

@@ -27,7 +27,7 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
 const notices: (() => Markup | string | false)[] = []
 export const addNotice = (notice: () => Markup | string | false): void => void notices.push(notice)
 
-function countCalled(): Markup | false {
+function countCalledNotice(): Markup | false {
   const day = new Date(page.COUNT_OPEN?.opened_at ?? NaN)
   if (page.WH || !page.COUNT_OPEN) return false
   return html`<span class="pill gold">Count called${!Number.isNaN(day.getTime()) && ` ${day.getMonth() + 1}/${day.getDate()}`} — count the van and post it</span>`
@@ -37,7 +37,7 @@ export function drawHeading(): void {
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0).length
   draw(
     $('handHead'),
-    html`On hand${page.HAND.length > 0 && ` · ${counted(aboard, 'part')} on hand`} ${countCalled()} ${notices.map(notice => notice())}`,
+    html`On hand${page.HAND.length > 0 && ` · ${counted(aboard, 'part')} on hand`} ${countCalledNotice()} ${notices.map(notice => notice())}`,
   )
 }
 
@@ -47,9 +47,9 @@ let isBehind = false
 export function renderHand(): void {
   isBehind = false
   const query = boxOf('handQ').value
-  const [found, moved] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
-  const rows = found ?? (page.HAND_ALL ? page.HAND : moved)
-  const zeros = page.HAND.length - moved.length
+  const [found, notAtZero] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
+  const rows = found ?? (page.HAND_ALL ? page.HAND : notAtZero)
+  const zeros = page.HAND.length - notAtZero.length
   $('handAnswer').hidden = !found
   if (found) draw($('handAnswer'), searchAnswer(query, found))
   $('handAll').hidden = !zeros && !page.HAND_ALL
@@ -76,7 +76,7 @@ export function renderHand(): void {
   $('handTable').hidden = !rows.length
   drawRows($('handRows'), html`${rows.map(row)}`)
   rnKeypad.claim($('handRows'))
-  tellSum('hParts', moved.length, 'part carried', 'parts carried')
+  tellSum('hParts', notAtZero.length, 'part carried', 'parts carried')
   tellSum('hUnits', sum(page.HAND.map(({ on_hand }) => on_hand)), 'unit')
   $('hBelow').textContent = String(page.HAND.filter(({ on_hand }) => on_hand < 0).length)
   $('setLevels').hidden = !!page.WH || !canWrite() || !page.HAND.some(({ on_hand }) => on_hand > 0)

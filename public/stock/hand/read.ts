@@ -44,9 +44,9 @@ const load = newest(
       said ? null : readLevels(place),
       loadProducts(),
     ]),
-  async ([hand, levels, unknown]) => {
+  async ([hand, levels, catalogueError]) => {
     const failed = [hand, levels].find(answer => answer && !isLive(answer))
-    page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (unknown?.message ?? '')
+    page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (catalogueError?.message ?? '')
     if (!hand.error) {
       const all = byProduct(hand.data)
       page.HAND = [...all.values()].sort(byBill)

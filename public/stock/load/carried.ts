@@ -7,6 +7,7 @@ import { keyOf, prodOf } from '../parts.ts'
 import { page } from '../state.ts'
 
 export interface CarriedOrders {
+  /** How many calls have such orders. */
   calls: number
   /** Who has ordered how many of each part, by the parts' keys. */
   parts: Map<string, string>
@@ -17,7 +18,7 @@ export interface CarriedOrders {
 export const readStores = () =>
   rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', page.TERR!.id))
 
-const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
+const shortDate = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
 export async function readCarriedOrders(): Promise<CarriedOrders> {
   // The rep brings the orders of few calls in person, so such calls are read for all territories. Then only those at this territory's stores are
@@ -38,7 +39,7 @@ export async function readCarriedOrders(): Promise<CarriedOrders> {
     const qty = Number(ordered)
     if (!(qty > 0) || prodOf(part_no)?.isSpecial) continue
     const { account_id, visit_date } = visits.get(visit_id)!
-    const why = `${names.get(account_id) || 'an account'} ordered ${tidy(qty)} on ${day(visit_date)} — you are carrying it`
+    const why = `${names.get(account_id) || 'an account'} ordered ${tidy(qty)} on ${shortDate(visit_date)} — you are carrying it`
     const before = parts.get(keyOf(part_no))
     parts.set(keyOf(part_no), before ? `${before} · ${why}` : why)
   }

@@ -7,7 +7,7 @@ import { caseOf, isOemPart, oemCaseSnap } from '../parts.ts'
 import { figure, type LoadLine } from './ticket.ts'
 
 const twoDecimals = (n: number) => Number(n.toFixed(2))
-const casesIn = (qty: number, size: number) => `${twoDecimals(qty / size)} case${qty === size ? '' : 's'}`
+const casesWords = (qty: number, size: number) => `${twoDecimals(qty / size)} case${qty === size ? '' : 's'}`
 
 function caseNote(size: number, value: string): string {
   if (!value.trim()) return `${size}/case`
@@ -30,9 +30,9 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
     down === null
       ? 'Nothing to take off'
       : down
-        ? `Down to ${casesIn(down, cq)}`
+        ? `Down to ${casesWords(down, cq)}`
         : 'Down to nothing — takes the line off'
-  const arrows = html`${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesIn(up, cq)}`)}`
+  const arrows = html`${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesWords(up, cq)}`)}`
   return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
 }
 

@@ -18,6 +18,7 @@ export function markLoadSaved(lines = page.LROWS.map(lineText)): void {
 /** Notes that lines are on file, so that they don't count as unsaved changes. Called for lines that somebody has added on another device. */
 export const markLinesSaved = (lines: LoadLine[]): void => void savedLines.push(...lines.map(lineText))
 
+/** Whether the open ticket has unsaved changes. */
 export const loadDirty = (): boolean => isShowing('load') && page.LROWS.map(lineText).join() !== savedLines.join()
 
 /** Whether the ticket may be left. */
@@ -34,16 +35,16 @@ async function leaveLoad(): Promise<boolean> {
   })
 }
 
-const toHand = async () => {
+const leaveToHand = async () => {
   if (await leaveLoad()) show('hand')
 }
 
 export function wireLeaving(): void {
-  $('loadCancel').addEventListener('click', () => void toHand())
+  $('loadCancel').addEventListener('click', () => void leaveToHand())
   $('crumbLoad').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toHand')) return
     event.preventDefault()
-    void toHand()
+    void leaveToHand()
   })
   guardUnsavedWork({ isDirty: loadDirty, ask: leaveLoad })
 }

@@ -9,7 +9,7 @@ import { asking } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
-export type OnFile = Pick<
+export type StoredLine = Pick<
   Row<'rn_stock_doc_lines'>,
   'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'
 >
@@ -26,7 +26,7 @@ export const readLines = (ticket: string) =>
  * counts as received.
  */
 export function lineOf(
-  { id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile,
+  { id, part_no, qty_requested, qty_received, sort, note, special_order_id }: StoredLine,
   isPulled: boolean,
 ): LoadLine {
   const [asked, received] = [Number(qty_requested), qty_received === null ? null : Number(qty_received)]
@@ -53,16 +53,16 @@ const noLinesWords = (noted: number, isPulled: boolean) =>
 async function read(id: string): Promise<true | void> {
   const isWanted = asking()
   tell('stockMsg', '')
-  const [doc, lines, unknown] = await Promise.all([
+  const [doc, lines, catalogueError] = await Promise.all([
     client.from('rn_stock_docs').select('id, status, doc_date, notes, pulled_at').eq('id', id).maybeSingle(),
     readLines(id),
     loadProducts(),
   ])
   if (!isWanted()) return
-  if (!doc.data || unknown) {
+  if (!doc.data || catalogueError) {
     return tell(
       'stockMsg',
-      `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`,
+      `Could not open the ticket: ${(doc.error ?? catalogueError)?.message ?? 'it is not there any more'}`,
     )
   }
   if (doc.data.status !== 'draft') {

@@ -7,7 +7,7 @@ import { billOf, canonOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import { loadDirty, markLinesSaved, markLoadSaved } from './leave.ts'
-import { lineOf, type OnFile } from './open.ts'
+import { lineOf, type StoredLine } from './open.ts'
 import { saveNow, withButtonsOff } from './save.ts'
 import { showLoad } from './show.ts'
 import { renderLoad } from './table.ts'
@@ -31,9 +31,9 @@ const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 function whyNotYet(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
   // A box whose text is no number has to be corrected first: it would count as 0.
-  const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
-  if (odd)
-    return `Type a number for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} first.`
+  const invalidBox = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
+  if (invalidBox)
+    return `Type a number for ${billOf(page.LROWS.find(({ id }) => id === invalidBox.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} first.`
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
   return ticked === n
@@ -44,10 +44,12 @@ function whyNotYet(load: Load): string | null {
 
 interface ReceiveAnswer {
   /** Lines that somebody has added or corrected while the ticket was open. If there are any, nothing was received. */
-  changed?: OnFile[]
+  changed?: StoredLine[]
   /** Whether this login has received the load, now or with an earlier press. */
   mine: boolean
+  /** If the load had been received before: the parts whose quantity was another one then. That one (`taken`) stands, not the one typed now. */
   otherwise: { part_no: string; counted: number; taken: number }[]
+  /** What the van holds now. */
   hand: Balance[]
 }
 
@@ -97,7 +99,7 @@ function outcome({ mine, otherwise }: ReceiveAnswer): string {
 
 /** Closes the ticket once it was received, here or elsewhere. `received`: null if the ticket does not exist any more. */
 async function backToHand(load: Load, received: ReceiveAnswer | null): Promise<void> {
-  const isHere = page.LOAD === load && isShowing('load')
+  const isStillOpen = page.LOAD === load && isShowing('load')
   if (page.LOAD === load) {
     assign(page, { LOAD: null, LROWS: [] })
     markLoadSaved()
@@ -105,7 +107,7 @@ async function backToHand(load: Load, received: ReceiveAnswer | null): Promise<v
   dropWaiting(load.id)
   void changed('waiting')
   if (received) await showHand(received.hand)
-  if (isHere) show('hand')
+  if (isStillOpen) show('hand')
   tell('stockMsg', received ? outcome(received) : 'This load no longer exists.')
 }
 
@@ -154,8 +156,8 @@ async function receiveLoad(): Promise<boolean> {
   const arrived = page.LROWS.filter(hasArrived).length
   const short = page.LROWS.filter(({ request, received }) => figure(received) < figure(request)).length
   const what = `${counted(arrived, 'line')} onto the van${short ? `, ${short} short of what was asked` : ''}.`
-  const goes = await rnConfirm(`Receive this load?\n\n${what}\n\nThe stock goes on hand now.`)
-  return goes && withButtonsOff(() => withViewLocked('v-load', () => receive(load)))
+  const isAgreed = await rnConfirm(`Receive this load?\n\n${what}\n\nThe stock goes on hand now.`)
+  return isAgreed && withButtonsOff(() => withViewLocked('v-load', () => receive(load)))
 }
 
 export const pressReceive = (): unknown => (isReceiving() ? receiveLoad() : startReceiving(page.LOAD!))

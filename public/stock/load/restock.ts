@@ -10,7 +10,7 @@ import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
 import { isForStore, newLine, withStoredLine } from './ticket.ts'
 
-const noLevel =
+const noLevelWords =
   'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
   '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
@@ -68,12 +68,16 @@ async function readComing(load: string) {
   return { parts, error: lines.error }
 }
 
+/**
+ * The ticket's lines, with one for each part that is below its stock level. The counts are for the message: lines proposed `again`, lines of the rep
+ * that were `kept`, parts that are `full` or that another ticket brings (`comes`), and units that were sold (`gone`).
+ */
 function addMissing(sold: Sold | null, coming: Map<string, number>) {
-  const own = page.LROWS.filter(({ from }) => from !== 'restock')
-  const there = new Set(own.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
+  const otherLines = page.LROWS.filter(({ from }) => from !== 'restock')
+  const onTicket = new Set(otherLines.filter(line => !isForStore(line)).map(({ part_no }) => keyOf(part_no)))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
-  const lines = [...own]
-  const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, comes: 0, gone: 0 }
+  const lines = [...otherLines]
+  const counts = { again: page.LROWS.length - otherLines.length, kept: 0, full: 0, comes: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
     const comes = coming.get(key) ?? 0
@@ -81,7 +85,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
     counts.gone += gone
     if (need <= 0) {
       counts[have < level ? 'comes' : 'full'] += 1
-    } else if (there.has(key)) {
+    } else if (onTicket.has(key)) {
       counts.kept += 1
     } else {
       const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
@@ -103,7 +107,7 @@ function addMissing(sold: Sold | null, coming: Map<string, number>) {
       )
     }
   }
-  return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }
+  return { lines: lines.sort(byBill), added: lines.length - otherLines.length, ...counts }
 }
 
 function outcome({ added, again, kept, full, comes, gone }: ReturnType<typeof addMissing>, sold: Sold | null): string {
@@ -134,7 +138,7 @@ export const restockLoad = (): Promise<void> =>
     if (page.LOAD !== load || load?.mode !== 'build') return
     const unread = why || coming.error?.message
     if (unread) return tell('loadMsg', `Could not read the stock: ${unread}`)
-    if (!page.PAR.size) return tell('loadMsg', noLevel)
+    if (!page.PAR.size) return tell('loadMsg', noLevelWords)
     const result = addMissing(sold, coming.parts)
     page.LROWS = result.lines
     boxOf('lq').value = ''

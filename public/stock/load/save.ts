@@ -62,6 +62,7 @@ async function whyTicketClosed(load: Load): Promise<string | null> {
   return 'this ticket was discarded — save again to make a new one'
 }
 
+/** What a line says on file once it is saved. */
 const storedOf = (line: LoadLine, sort: number): Stored => ({
   asked: Math.max(0, figure(line.request)),
   received: !isReceiving() ? (line.stored?.received ?? null) : line.received.trim() ? figure(line.received) : null,
@@ -109,6 +110,7 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
 }
 
 interface RemovalResult {
+  /** Why the lines could not be deleted; null if they were. */
   why: string | null
   /** Parts that the warehouse had pulled before their lines were taken off. They come to the van, so their lines stay. */
   pulled: string[]
@@ -117,8 +119,8 @@ interface RemovalResult {
 /** Deletes the lines that the rep has taken off. Lines that the warehouse has added or pulled meanwhile stay. */
 async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<RemovalResult> {
   const pulled: string[] = []
-  const stays = new Set([...wanted.keys()].map(({ id }) => id))
-  const gone = [...load.linesShown].filter(id => !stays.has(id))
+  const stayingIds = new Set([...wanted.keys()].map(({ id }) => id))
+  const goneIds = [...load.linesShown].filter(id => !stayingIds.has(id))
   if (wanted.size < load.noted) {
     // The ticket's note is corrected first: with fewer lines than the note says, the ticket would pass for one whose lines were lost.
     // oxlint-disable-next-line fieldhand/one-way -- notes how many lines are left
@@ -132,13 +134,13 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     if (why) return { why, pulled }
     load.noted = wanted.size
   }
-  const free = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
-  for (const some of batches(gone)) {
+  const unpulledOnly = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
+  for (const some of batches(goneIds)) {
     // oxlint-disable-next-line fieldhand/one-way -- lines that this page had, unless they are pulled
-    const taken = await lines().delete().in('id', some).or(free).select('id')
-    const why = await deleteRefusal(taken, some.length, () => lines().select('id').in('id', some).or(free))
+    const deleted = await lines().delete().in('id', some).or(unpulledOnly).select('id')
+    const why = await deleteRefusal(deleted, some.length, () => lines().select('id').in('id', some).or(unpulledOnly))
     if (why) return { why, pulled }
-    if (taken.data!.length < some.length) {
+    if (deleted.data!.length < some.length) {
       const left = await lines().select('part_no').in('id', some)
       if (left.error) return { why: left.error.message, pulled }
       pulled.push(...left.data.map(({ part_no }) => billOf(part_no)))
@@ -146,7 +148,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     for (const id of some) load.linesShown.delete(id)
   }
   // If a deleted line is still on the screen, it is saved as a new one once it has a quantity.
-  for (const line of page.LROWS) if (gone.includes(line.id)) line.stored = null
+  for (const line of page.LROWS) if (goneIds.includes(line.id)) line.stored = null
   return { why: null, pulled }
 }
 
@@ -175,14 +177,14 @@ const pulledBeforeWords = (changed: LoadLine[]): string =>
     })
     .join('')
 
-function outcome(blank: LoadLine[], late: string, { why, pulled }: RemovalResult): [words: string, tone?: 'ok'] {
+function outcome(blank: LoadLine[], pulledWords: string, { why, pulled }: RemovalResult): [words: string, tone?: 'ok'] {
   if (why) {
     return [
       `Saved, but the previous lines could not be cleared (${why}). ` +
         'The ticket is carrying both versions — save again before printing.',
     ]
   }
-  const stays = `${late}${
+  const stays = `${pulledWords}${
     pulled.length
       ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`
       : ''
@@ -254,7 +256,7 @@ async function deleteEmpty(load: Load, isRead: boolean): Promise<string> {
 }
 
 async function write(load: Load): Promise<boolean> {
-  const before = new Map(page.LROWS.map(line => [line, lineText(line)]))
+  const textsBefore = new Map(page.LROWS.map(line => [line, lineText(line)]))
   const filledLines = page.LROWS.filter(hasQuantity)
   const blank = page.LROWS.filter(line => !hasQuantity(line) && line.from === 'manual')
   if (!filledLines.length && !(await maySpecialsWait(load))) {
@@ -265,13 +267,13 @@ async function write(load: Load): Promise<boolean> {
   tell('loadMsg', 'Saving…', 'busy')
   if (!load.isSaved) load.noted = Math.max(load.noted, filledLines.length)
   // The catalogue is needed, too: it has the spelling under which a part is saved.
-  const unready =
+  const whyNotReady =
     (await loadProducts())?.message ??
     (await (load.isSaved ? whyTicketClosed(load) : writeTicket(load, filledLines.length)))
-  unansweredTicket = unready === NO_SIGNAL ? load.id : null
-  if (unready) {
+  unansweredTicket = whyNotReady === NO_SIGNAL ? load.id : null
+  if (whyNotReady) {
     void changed('waiting')
-    if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
+    if (page.LOAD === load) tell('loadMsg', `Could not save: ${whyNotReady}`)
     return false
   }
   load.isSaved = true
@@ -291,24 +293,24 @@ async function write(load: Load): Promise<boolean> {
     if (page.LOAD === load) tell('loadMsg', words)
     return false
   }
-  const joined = found ?? []
+  const addedSpecials = found ?? []
   load.isFilled = true
   void changed('waiting')
   if (page.LOAD !== load) return true
 
   // What was typed during the save stays on the screen, and counts as unsaved.
-  const isProposed = (line: LoadLine) => before.has(line) && !hasQuantity(line) && line.from !== 'manual'
-  const there = new Set(page.LROWS)
-  const written = [...filledLines, ...blank].filter(line => there.has(line))
-  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line)).concat(joined)
-  const clean = [...filledLines, ...blank].map(line => {
-    const isUntouched = lineText(line) === before.get(line)
+  const isProposed = (line: LoadLine) => textsBefore.has(line) && !hasQuantity(line) && line.from !== 'manual'
+  const onTicket = new Set(page.LROWS)
+  const written = [...filledLines, ...blank].filter(line => onTicket.has(line))
+  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line)).concat(addedSpecials)
+  const savedTexts = [...filledLines, ...blank].map(line => {
+    const isUntouched = lineText(line) === textsBefore.get(line)
     if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request
-    return isUntouched ? lineText(line) : before.get(line)!
+    return isUntouched ? lineText(line) : textsBefore.get(line)!
   })
   if (!isShowing('load')) return true
   drawLoad()
-  markLoadSaved([...clean, ...joined.map(lineText)])
+  markLoadSaved([...savedTexts, ...addedSpecials.map(lineText)])
   tell('loadMsg', ...outcome(blank, pulledBeforeWords(changes), removed))
   return true
 }

@@ -9,8 +9,12 @@ import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
 import { isForStore, newLine, withStoredLine, type LoadLine } from './ticket.ts'
-import { isAnyOther } from './waiting.ts'
+import { hasOtherTickets } from './waiting.ts'
 
+/**
+ * A line that the database suggests. `committed`: what stores have ordered already. `forecast`: what the calls ahead normally take. `load_qty`: what the
+ * van should load.
+ */
 interface Suggested {
   part_no: string
   committed: number
@@ -43,9 +47,9 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 
 /** The ticket's lines with this suggestion in place of the last one, and how many were added, kept and so on, for the message. */
 function withSuggested(rows: Suggested[], carried: CarriedOrders) {
-  const own = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
+  const otherLines = page.LROWS.filter(line => line.from !== 'suggest' && !isForStore(line))
   const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
-  const lines = grouped(own, ({ part_no }) => keyOf(part_no))
+  const lines = grouped(otherLines, ({ part_no }) => keyOf(part_no))
   const add = (line: LoadLine) =>
     lines.set(keyOf(line.part_no), [withStoredLine(before.get(keyOf(line.part_no)), line)])
   const kept = new Set<string>()
@@ -71,7 +75,7 @@ function withSuggested(rows: Suggested[], carried: CarriedOrders) {
     all: [...page.LROWS.filter(isForStore), ...all].sort(byBill),
     kept: kept.size,
     ...counts,
-    added: all.length - own.length,
+    added: all.length - otherLines.length,
   }
 }
 
@@ -127,5 +131,5 @@ export async function suggestLoad(): Promise<void> {
   page.LROWS = result.all
   boxOf('lq').value = ''
   renderLoad()
-  tell('loadMsg', outcome(result, carried, through, isAnyOther(load.id)), 'ok')
+  tell('loadMsg', outcome(result, carried, through, hasOtherTickets(load.id)), 'ok')
 }

@@ -16,7 +16,7 @@ export const OPENWHY = new Set<string>()
 /** Whether a line's box can't be typed into. OEM parts are requested in whole cases, by the arrows. What arrived is typed as it is. */
 const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() && isOemPart(part_no) && (cq ?? 0) > 1
 
-function box(line: LoadLine): Markup {
+function boxCell(line: LoadLine): Markup {
   const [bill, value] = [billOf(line.part_no), line[boxField()]]
   const why = `${oemOf(line.part_no)} — ordered in whole cases of ${line.cq}, so it moves by the case arrows rather than being typed.`
   const locked = isLocked(line) && html` readonly title="${why}"`
@@ -35,7 +35,7 @@ function descriptionCell({ part_no, why, special }: LoadLine): Markup {
   }</td>`
 }
 
-function onVan({ part_no, have }: LoadLine): Markup {
+function onVanCell({ part_no, have }: LoadLine): Markup {
   const key = keyOf(part_no)
   const tone = vanTone(key, have ?? page.VANQTY.get(key) ?? 0)
   return html`<td class="n have"><span class="${tone}" title="${toneTitle(key, tone)}">${tone === 'unknown' ? '—' : tidy(have)}</span></td>`
@@ -43,21 +43,21 @@ function onVan({ part_no, have }: LoadLine): Markup {
 
 const rowToRequest = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
   <td class="mono">${billOf(line.part_no)}</td>${descriptionCell(line)}
-  <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tidy(line.forecast)}</td>${onVan(line)}<td class="n spare">${tidy(line.need)}</td>
-  ${box(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
+  <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tidy(line.forecast)}</td>${onVanCell(line)}<td class="n spare">${tidy(line.need)}</td>
+  ${boxCell(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
 
 const rowToReceive = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
   <td class="mono"><label class="tick" title="On the van">
     <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
-  ${descriptionCell(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
+  ${descriptionCell(line)}<td class="n">${tidy(figure(line.request))}</td>${boxCell(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
 
-const contains =
+const containsText =
   (text: string) =>
   ({ part_no }: LoadLine) =>
     [part_no, billOf(part_no), nameOf(part_no)].some(words => words.toLowerCase().includes(text))
 
 export function renderLoad(): void {
-  const shown = page.LROWS.filter(contains(typedIn('lq').toLowerCase()))
+  const shown = page.LROWS.filter(containsText(typedIn('lq').toLowerCase()))
   drawRows($('loadRows'), html`${shown.map(isReceiving() ? rowToReceive : rowToRequest)}`)
   rnKeypad.claim($('loadRows'), 'input.num:not([readonly])')
   $('loadEmpty').hidden = page.LROWS.length > 0
@@ -87,7 +87,7 @@ export function paintCheckAll(): void {
 }
 
 /** Redraws the number of cases and the arrows for another quantity. The arrow that was pressed keeps the focus. */
-export function paintCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: string): void {
+export function paintCaseCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: string): void {
   const step = cell.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.step
   draw(cell, caseCellHtml(line, value))
   if (step) cell.querySelector<HTMLElement>(`[data-step="${step}"]:enabled`)?.focus({ preventScroll: true })
@@ -98,7 +98,7 @@ export const rowOf = ({ id }: LoadLine): HTMLElement | null => $('loadRows').que
 /** Redraws all that depends on a line's quantity, but not its box: somebody may be typing there. */
 export function paintLine(line: LoadLine): void {
   const cell = rowOf(line)?.querySelector('.case')
-  if (cell) paintCell(cell, line, line[boxField()])
+  if (cell) paintCaseCell(cell, line, line[boxField()])
   loadTotals()
   copyFromTicket(line.part_no)
 }

@@ -34,7 +34,9 @@ export interface LoadLine {
   received: string
   /** Who has added the line. Suggest and Restock replace their own lines, until the rep has changed them. */
   from: 'suggest' | 'restock' | 'manual'
+  /** Why the line is on the ticket. */
   why: string
+  /** Whether the line brings a special order. */
   special: boolean
   /** Whether the line is ticked. While receiving, the rep ticks what is on the van. */
   checked: boolean
@@ -42,6 +44,7 @@ export interface LoadLine {
   stored: Stored | null
 }
 
+/** What a line says on file: the requested and the received quantity, and its place on the ticket. */
 export interface Stored {
   asked: number
   received: number | null

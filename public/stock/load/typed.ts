@@ -1,5 +1,5 @@
 // Handles what is typed and pressed in the lines of the load ticket.
-import { boxOf, wheelCounts, wireGridKeys } from '../../page/index.ts'
+import { boxOf, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -41,7 +41,7 @@ export function wireLineKeys(rows: HTMLElement, onDone: (box: HTMLInputElement) 
 }
 
 /** Takes a line with quantity 0 off the load ticket. That waits until its box is left, because the 0 may be the beginning of another number. */
-function left(box: HTMLInputElement): void {
+function dropIfZero(box: HTMLInputElement): void {
   const line = lineAt(box)
   if (line && box.value.trim() && !Number(box.value)) dropLoadRow(line)
 }
@@ -69,8 +69,8 @@ export function wireLines(): void {
     const line = (target as Element).matches('[data-box]') && lineAt(target)
     if (line) takeTyped(line, (target as HTMLInputElement).value)
   })
-  wireLineKeys(rows, left)
-  wheelCounts(rows)
+  wireLineKeys(rows, dropIfZero)
+  wireWheel(rows)
   rows.addEventListener('click', onPress)
   rows.addEventListener('change', ({ target }) => {
     const line = (target as Element).matches('[data-tick]') && lineAt(target)

@@ -6,16 +6,16 @@ import { page } from '../state.ts'
 /** How many of a part a store orders at a time, on average, by the parts' keys. */
 export const USUAL = new Map<string, number>()
 
-type Tone = 'unknown' | 'out' | 'low'
+type StockTone = 'unknown' | 'out' | 'low'
 
-export function vanTone(key: string, qty: number): Tone | null {
+export function vanTone(key: string, qty: number): StockTone | null {
   const usual = USUAL.get(key)
   if (!usual) return null
   if (!page.VANQTY.has(key)) return 'unknown'
   return qty <= 0 ? 'out' : qty < usual ? 'low' : null
 }
 
-export function toneTitle(key: string, tone: Tone | null): string {
+export function toneTitle(key: string, tone: StockTone | null): string {
   const usually = `Usually ${tidy(Number((USUAL.get(key) ?? 0).toFixed(1)))} go out at a time`
   return tone === 'unknown' ? `Never counted on this van, so nobody knows. ${usually}.` : tone ? usually : ''
 }

@@ -2,7 +2,7 @@
 import type { Row } from '../../data/index.ts'
 import { client, newest, refusal } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm, rnSay, type Markup } from '../../theme/index.ts'
-import { alsoRead } from '../come-in.ts'
+import { readAtStart } from '../come-in.ts'
 import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
 import { linesNoted, openLoad } from './open.ts'
@@ -14,13 +14,13 @@ type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_a
 let LOADS_WAITING: Ticket[] = []
 
 /** Whether other tickets wait besides this one. Suggest counts what they bring as if the van had it. */
-export const isAnyOther = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
+export const hasOtherTickets = (id: string): boolean => LOADS_WAITING.some(ticket => ticket.id !== id)
 
-const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
-const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isAsked(ticket)
+const isDiscardAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
+const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isDiscardAsked(ticket)
 
 function waitingNotice(): Markup | false {
-  const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isAsked).length]
+  const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isDiscardAsked).length]
   const rest = LOADS_WAITING.length - pulled.length - asked
   const words = [
     pulled.length && `${counted(pulled.length, 'load')} pulled`,
@@ -102,11 +102,11 @@ async function discard(id: string): Promise<void> {
     : ''
   if (!(await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`))) return
   // oxlint-disable-next-line fieldhand/one-way -- discards a load after a question
-  const gone = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
-  if (refusal(gone))
+  const deleted = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
+  if (refusal(deleted))
     await rnSay(
       'Not discarded',
-      gone.error?.message ?? 'It may have been pulled or received since this list was drawn.',
+      deleted.error?.message ?? 'It may have been pulled or received since this list was drawn.',
     )
 }
 
@@ -154,7 +154,7 @@ async function press(button: HTMLButtonElement): Promise<void> {
 
 export function wireWaiting(): void {
   addNotice(waitingNotice)
-  alsoRead(loadOpenLoads)
+  readAtStart(loadOpenLoads)
   whenChanged(['waiting'], loadOpenLoads)
   $('loadsWait').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLButtonElement>('[data-act]')

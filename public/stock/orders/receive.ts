@@ -10,12 +10,14 @@ import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 
+/** A special order that the receipt was about. */
 interface Special {
   qty: number
   part: string
   account: string
 }
 
+/** What was posted for an order, as the database answers it. */
 interface Received {
   lines: number
   units: number
@@ -88,7 +90,7 @@ const readAgain = () => Promise.all([readHand(), changed('waiting')])
 
 export async function startOrderReceive(id: string): Promise<void> {
   tell('stockMsg', '')
-  const [order, lines, unnamed] = await Promise.all([
+  const [order, lines, catalogueError] = await Promise.all([
     client.from('rn_stock_docs').select('id, kind, status').eq('id', id).maybeSingle(),
     rnFetchAll(
       () => client.from('rn_stock_doc_lines').select('id, part_no, qty_requested').eq('stock_doc_id', id),
@@ -96,7 +98,7 @@ export async function startOrderReceive(id: string): Promise<void> {
     ),
     loadProducts(),
   ])
-  const unread = order.error ?? lines.error ?? unnamed
+  const unread = order.error ?? lines.error ?? catalogueError
   if (unread) return tell('stockMsg', `Could not read the order: ${unread.message}`)
   if (order.data?.kind !== 'order' || order.data.status !== 'draft') {
     const isTold = await tellEarlier(id)
@@ -117,12 +119,12 @@ export async function startOrderReceive(id: string): Promise<void> {
   )
 }
 
-const arrived = ({ counted }: CountRow): number => toThousandth(numberIn(counted) ?? 0)
+const arrivedQty = ({ counted }: CountRow): number => toThousandth(numberIn(counted) ?? 0)
 
 async function postOrderReceive(): Promise<void> {
   const { ORDER_DOC: order, ROWS: rows } = page
-  const { lines, units } = sumOf(rows.map(arrived))
-  const short = rows.filter(row => arrived(row) < row.expected)
+  const { lines, units } = sumOf(rows.map(arrivedQty))
+  const short = rows.filter(row => arrivedQty(row) < row.expected)
   const what = `${lines} of ${counted(rows.length, 'line')} arrived, ${tidy(units)} units onto ${page.LOC!.name || 'the warehouse'}.`
   const lacks = `${counted(short.length, 'line')} short of what was asked: ${short.map(({ part_no }) => billOf(part_no)).join(', ')}.`
   const isAgreed = await rnConfirm(
@@ -135,7 +137,7 @@ async function postOrderReceive(): Promise<void> {
   )
   if (!isAgreed) return
   const answer = await withSheetLocked('Posting…', async () => {
-    const p_received = rows.map(row => ({ id: row.id!, qty: arrived(row) }))
+    const p_received = rows.map(row => ({ id: row.id!, qty: arrivedQty(row) }))
     const request = () => client.rpc('rn_stock_order_receive', { p_doc: order!.id, p_received })
     const answer = await unanswered.send(actOf(order!.id), request, order!.id)
     if (!answer.error) await readAgain()

@@ -2,7 +2,7 @@
 import { newest, readStockOrders, withControlsOff, type StockOrder } from '../../page/index.ts'
 import { usDayAt } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { alsoRead } from '../come-in.ts'
+import { readAtStart } from '../come-in.ts'
 import { tidy } from '../figures.ts'
 import { page, whenChanged } from '../state.ts'
 import { startOrderReceive, tellWhatWasPosted } from './receive.ts'
@@ -36,7 +36,7 @@ const loadOpenOrders = newest(
 )
 
 export function wireWaiting(): void {
-  alsoRead(loadOpenOrders)
+  readAtStart(loadOpenOrders)
   whenChanged(['waiting'], loadOpenOrders)
   $('ordersWait').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')

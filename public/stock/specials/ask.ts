@@ -23,7 +23,7 @@ import {
   usDayAt,
 } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { alsoRead } from '../come-in.ts'
+import { readAtStart } from '../come-in.ts'
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 import { renderSpecialOrders } from './list.ts'
@@ -42,12 +42,12 @@ async function readPickers() {
 }
 
 /** Fills a list of choices. If the person has chosen from it already, the choice stays. */
-function fillChoices(id: string, first: string, options: { id: string; name: string | null }[]): void {
+function fillChoices(id: string, blankChoice: string, options: { id: string; name: string | null }[]): void {
   const picker = $<HTMLSelectElement>(id)
   const chosen = picker.value
   draw(
     picker,
-    html`<option value="">${first}</option>${options.map(({ id, name }) => html`<option value="${id}">${name || id}</option>`)}`,
+    html`<option value="">${blankChoice}</option>${options.map(({ id, name }) => html`<option value="${id}">${name || id}</option>`)}`,
   )
   picker.value = options.some(option => option.id === chosen) ? chosen : ''
 }
@@ -140,7 +140,7 @@ async function raiseSpecialOrder(): Promise<void> {
 }
 
 export function wireAsk(): void {
-  alsoRead(loadSpecialOrders)
+  readAtStart(loadSpecialOrders)
   $('soPart').addEventListener('input', soHint)
   $('soRaise').addEventListener('click', () => void raiseSpecialOrder())
   enterPresses('soQty', 'soRaise')

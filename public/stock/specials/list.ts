@@ -35,9 +35,9 @@ const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.ge
 
 const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
 
-const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
+const isMineToChange = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
-const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
+const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMineToChange(order)
 
 const isAskedToClose = ({ rn_special_order_turndowns: asked }: SpecialOrder) =>
   asked.some(({ status }) => status === 'requested')
@@ -123,7 +123,7 @@ export const renderSpecialOrders = newest(read, ({ orders, error }) => {
   return true
 })
 
-async function change(order: SpecialOrder): Promise<void> {
+async function changeOrder(order: SpecialOrder): Promise<void> {
   const outcome = await rnEditSpecialOrder(client, {
     ...order,
     account_name: order.accounts.name,
@@ -161,6 +161,6 @@ export function wireList(): void {
   })
   $('soRows').addEventListener('click', event => {
     const order = SO_ROWS.get((event.target as Element).closest('button')?.value ?? '')
-    if (order) void (order.status === 'requested' ? change : askTurnDown)(order)
+    if (order) void (order.status === 'requested' ? changeOrder : askTurnDown)(order)
   })
 }

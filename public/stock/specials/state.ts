@@ -16,8 +16,10 @@ export type SpecialOrder = Row<'rn_special_orders'> & {
 export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()
 /** People's names, by id; null where there is none. */
 export const SO_NAMES = new Map<string, string | null>()
+/** The special orders, by id. */
 export const SO_ROWS = new Map<string, SpecialOrder>()
 
+/** What the person has chosen on the card. */
 export const so = {
   /** Whether finished orders are listed, too. */
   SO_SHOW_ALL: false,

@@ -2,7 +2,7 @@
 import { boxOf, client, numberIn, tell, withButtonOff } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
-import { compareWithLedger, post } from '../count/ledger.ts'
+import { post, updateExpected } from '../count/ledger.ts'
 import { setPostAct, withSheetLocked } from '../count/posting.ts'
 import { renderCount, say } from '../count/sheet.ts'
 import { startCount } from '../count/start.ts'
@@ -73,15 +73,16 @@ async function send(van: string): Promise<void> {
   if (typeof said === 'string') return say(said)
   if ('hand' in said) {
     await showHand(said.hand)
-    compareWithLedger()
+    updateExpected()
     renderCount()
     say('')
     return void isTooMuch()
   }
   void loadOpenXfers()
-  const isOther = !isAsTyped(said, van)
+  const wasSentBefore = !isAsTyped(said, van)
   showXfer(said)
-  if (isOther) tell('xferMsg', 'This was already sent, as you see it here. What you changed after that was not saved.')
+  if (wasSentBefore)
+    tell('xferMsg', 'This was already sent, as you see it here. What you changed after that was not saved.')
 }
 
 async function postTransfer(): Promise<void> {

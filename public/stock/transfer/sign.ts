@@ -44,14 +44,14 @@ async function signXfer(): Promise<void> {
   if (!isAgreed) return
   say('Signing…', 'busy')
   await withViewLocked('v-xfer', async () => {
-    const stands = await showResult<Transfer & { hand: Balance[] }>(
+    const current = await showResult<Transfer & { hand: Balance[] }>(
       'Could not sign',
       client.rpc('rn_transfer_sign', { p_id: doc.id }),
     )
-    if (!stands) return
-    await showHand(stands.hand)
-    if (stands.doc.status !== 'posted' || stands.doc.received_by !== page.ME!.id) return sayAlreadyChanged()
-    say(`Signed. ${tidy(unitsOf(stands))} units are on your van.`, 'ok')
+    if (!current) return
+    await showHand(current.hand)
+    if (current.doc.status !== 'posted' || current.doc.received_by !== page.ME!.id) return sayAlreadyChanged()
+    say(`Signed. ${tidy(unitsOf(current))} units are on your van.`, 'ok')
   })
 }
 
@@ -65,8 +65,8 @@ async function declineXfer(): Promise<void> {
   )
     return
   await withViewLocked('v-xfer', async () => {
-    const stands = await showResult('Could not decline', client.rpc('rn_transfer_decline', { p_id: id }))
-    if (stands && stands.doc.status !== 'void') sayAlreadyChanged()
+    const current = await showResult('Could not decline', client.rpc('rn_transfer_decline', { p_id: id }))
+    if (current && current.doc.status !== 'void') sayAlreadyChanged()
   })
 }
 

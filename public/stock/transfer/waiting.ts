@@ -2,12 +2,12 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { alsoRead } from '../come-in.ts'
+import { readAtStart } from '../come-in.ts'
 import { page, whenChanged } from '../state.ts'
 import { openXfer } from './open.ts'
 
 /** The names of the distributor's locations, by their ids. */
-async function vanNames(): Promise<(id: string | null) => string> {
+async function readVanNames(): Promise<(id: string | null) => string> {
   const { data } = await rnFetchAll(() => client.from('rn_stock_locations').select('id, name'))
   return id => data?.find(van => van.id === id)?.name ?? '?'
 }
@@ -23,7 +23,7 @@ async function read() {
       .eq('status', 'draft')
       .or(`location_id.eq.${here},counterparty_location_id.eq.${here}`)
       .order('doc_date', { ascending: false }),
-    vanNames(),
+    readVanNames(),
   ])
   return { data: data ?? [], error, nameOf }
 }
@@ -35,14 +35,14 @@ function row(
   nameOf: (id: string | null) => string,
 ): Markup {
   const isComing = counterparty_location_id === page.LOC!.id
-  const stands = !sent_at
+  const state = !sent_at
     ? ' · not yet sent'
     : isComing
       ? html`<span class="gold"> · waiting for your sign-off</span>`
       : ' · waiting for their sign-off'
   const whose = isComing ? `From territory ${nameOf(location_id)}` : `To territory ${nameOf(counterparty_location_id)}`
   const canSign = isComing && !!sent_at
-  return html`<li><span class="words"><b>${whose}</b> — ${notes}${stands}</span>
+  return html`<li><span class="words"><b>${whose}</b> — ${notes}${state}</span>
     <button type="button" class="btn sm${canSign && ' go'}" value="${id}">${canSign ? 'Sign for it' : 'Open'}</button></li>`
 }
 
@@ -60,7 +60,7 @@ export function dropXfer(id: string): void {
 }
 
 export function wireWaiting(): void {
-  alsoRead(loadOpenXfers)
+  readAtStart(loadOpenXfers)
   whenChanged(['waiting'], loadOpenXfers)
   $('openXferList').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')

@@ -3,26 +3,26 @@ import { rnCallOnFile, type VisitJob } from '../../data/index.ts'
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { counted, html, rnBarFinish, rnConfirm } from '../../theme/index.ts'
-import { draftOf, isOf } from '../draft.ts'
+import { draftOf, isDraftOf } from '../draft.ts'
 import { shortDate } from '../figures.ts'
 import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
 import { mergeSavedVisits, type Merged } from './merge.ts'
 import { openCalls, type OpenCall } from './read.ts'
 
-async function linesOn({ visit, held }: OpenCall): Promise<number | null> {
+async function lineCountOf({ visit, held }: OpenCall): Promise<number | null> {
   if (held) return held.payload.rows.length
   return (await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', visit.id))
     .count
 }
 
 /** Asks which of several open calls to open. `typed`: a sentence on where unsaved work is, or null. */
-async function severalVisits(
+async function askWhichOpen(
   account: Account,
   calls: OpenCall[],
   typed: string | null,
 ): Promise<'newest' | 'merge' | 'new' | null> {
-  const sizes = await Promise.all(calls.map(linesOn))
+  const lineCounts = await Promise.all(calls.map(lineCountOf))
   const isOneWeek = new Set(calls.map(({ visit }) => visit.week_ending)).size === 1
   // The server merges calls, so none of them may have a save that is still held on this device.
   const canMerge = calls.length > 1 && isOneWeek && calls.every(({ held }) => !held)
@@ -32,7 +32,7 @@ async function severalVisits(
       ({ visit }, i) =>
         html`<li>${visit.visit_date}${
           visit.week_ending && visit.week_ending !== visit.visit_date && ` → week ending ${visit.week_ending}`
-        }${sizes[i] !== null && ` — ${counted(sizes[i]!, 'line')}`}</li>`,
+        }${lineCounts[i] !== null && ` — ${counted(lineCounts[i]!, 'line')}`}</li>`,
     )}</ul>
     ${!isOneWeek && html`<p>These cannot be merged: they have different week endings, which is usually deliberate — a call this week invoiced into next.</p>`}
     ${typed && html`<p>${typed}</p>`}
@@ -67,13 +67,18 @@ export interface OpenOptions {
 }
 
 export interface Chosen {
+  /** The saved call to open; null for a new one. */
   call: OpenCall | null
   /** The unsaved work on this device, if it belongs to this call. */
   draft?: VisitJob | null
+  /** As in `OpenCalls`. */
   copiedAt: number | true | null
   merged: Merged | null
+  /** The server has answered, and not the device's copy. */
   isLive: boolean
+  /** Why the server refused to list the store's open calls. */
   refused?: string | null
+  /** The rep has chosen to begin a new call beside an open one. */
   isAnew?: boolean
 }
 
@@ -82,7 +87,7 @@ export interface Chosen {
  * finished only after that, the rep meant that call, so the draft isn't put onto a new one.
  */
 async function isForNew(draft: VisitJob | null, calls: OpenCall[]): Promise<boolean> {
-  if (!draft || calls.some(({ visit }) => isOf(draft, visit))) return false
+  if (!draft || calls.some(({ visit }) => isDraftOf(draft, visit))) return false
   if (draft.head.status === 'complete') return true
   const { data } = await rnCallOnFile(client, draft.head.id)
   return data ? !data.length : !!draft.born
@@ -111,31 +116,32 @@ export async function choose(
     return { call: null, copiedAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   }
   const older = calls.slice(1).find(call => call.visit.id === resumes)
-  const newest = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
-  if (!newest && refused) return { call: null, copiedAt, merged: null, isLive, refused }
+  const savedCall = calls.find(call => call.visit.id === visit) ?? older ?? calls[0] ?? null
+  if (!savedCall && refused) return { call: null, copiedAt, merged: null, isLive, refused }
   const draft = draftOf(account.id)
-  const draftCall = draft && calls.find(call => isOf(draft, call.visit))
+  const draftCall = draft && calls.find(call => isDraftOf(draft, call.visit))
   if (older && draftCall && draftCall !== older) {
     const act = `Open the visit of ${older.visit.visit_date}`
     if (!(await mayLoseDraft(draft, act, account, ' once you type on this one'))) return null
   }
-  const isNew = !visit && !older && (await isForNew(draft, calls))
-  const draftFor = (call: OpenCall | null) => (draft && (call ? isOf(draft, call.visit) : isNew) ? draft : null)
-  if (fromHistory || visit || older || calls.length + Number(isNew) < 2) {
-    const call = isNew ? null : newest
+  const isDraftForNew = !visit && !older && (await isForNew(draft, calls))
+  const draftFor = (call: OpenCall | null) =>
+    draft && (call ? isDraftOf(draft, call.visit) : isDraftForNew) ? draft : null
+  if (fromHistory || visit || older || calls.length + Number(isDraftForNew) < 2) {
+    const call = isDraftForNew ? null : savedCall
     return { call, draft: draftFor(call), copiedAt, merged: null, isLive }
   }
   // The loading bar stops while the rep is asked.
   rnBarFinish()
-  const draftPlace = isNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
+  const draftPlace = isDraftForNew ? 'the new visit' : draftCall ? `the visit of ${draftCall.visit.visit_date}` : null
   const typed =
     draftPlace &&
     `What you typed here on ${typedOn(draft!)} was never saved. You will find it on ${draftPlace}. If you type on another visit, it is lost.`
-  const answer = await severalVisits(account, calls, typed)
+  const answer = await askWhichOpen(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // After a merge, the list is read again. Otherwise the list and the sheet's columns of past calls would still show the calls that are gone.
   if (merged) await loadList()
-  const call = answer === 'new' || merged?.allGone ? null : newest
+  const call = answer === 'new' || merged?.allGone ? null : savedCall
   return { call, draft: draftFor(call), copiedAt, merged, isLive, isAnew: !call }
 }

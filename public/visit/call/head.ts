@@ -7,7 +7,7 @@ import { mdOf } from '../figures.ts'
 import { paperStatus } from '../paper/status.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
 import { isThrowCall, page } from '../state.ts'
-import { crumb, toAccount } from '../views.ts'
+import { accountLink, crumb } from '../views.ts'
 
 const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
 
@@ -26,7 +26,10 @@ function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null
 const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — ${pill('complete', 'good')}
   ${page.VISIT!.outcome === 'no_sale' && html`${pill('no sale')} ${page.VISIT!.outcome_reason}`} <span class="muted">read only</span>`
 
-/** Draws the line on the state of the call, and leaves the boxes alone: the rep may be typing. */
+/**
+ * Draws the line on the state of the call, and leaves the boxes alone: the rep may be typing. `copyAt`: when the device's copy was made, if the call
+ * comes from that (`OPEN_FROM_COPY`).
+ */
 export function drawState({ isHeld = false, copyAt = null as number | true | null } = {}): void {
   const state = page.READONLY ? finishedLine() : stateLine(isHeld, copyAt)
   $('sheetSub').hidden = !state
@@ -40,7 +43,7 @@ export function drawHead(from: Parameters<typeof drawState>[0] = {}): void {
     READONLY ? html`<a href="#" class="toPast">${account?.name}</a>` : (account?.name ?? ''),
     ...(READONLY ? [visit!.visit_date] : []),
   )
-  draw($('sheetTitle'), account ? toAccount(account.id, account.name) : html`Visit`)
+  draw($('sheetTitle'), account ? accountLink(account.id, account.name) : html`Visit`)
   drawState(from)
   boxOf('visitDate').value = visit?.visit_date ?? ''
   boxOf('weekEnding').value = visit?.week_ending ?? ''

@@ -54,14 +54,14 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
   const id = visit.id ?? visit.newId!
-  const own = { account_id: account.id, distributor_id, updated_at: now }
+  const commonFields = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
   const shelf = page.SHELVES.get(account.id) ?? []
-  const last = Math.max(-1, ...shelf.map(({ sort }) => sort))
-  const shelfFields = { ...own, updated_at: momentAfter(latestOf(shelf)) }
+  const lastSort = Math.max(-1, ...shelf.map(({ sort }) => sort))
+  const shelfFields = { ...commonFields, updated_at: momentAfter(latestOf(shelf)) }
   return {
     head: {
-      ...own,
+      ...commonFields,
       id,
       territory_id: account.territory_id,
       visit_date: boxOf('visitDate').value,
@@ -93,7 +93,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
         product_id: line.product_id,
         par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
         service_label: line.service_label,
-        sort: last + 1 + i,
+        sort: lastSort + 1 + i,
         active: true,
         source: 'visit',
       })),
@@ -102,7 +102,10 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   }
 }
 
-export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
+export const shelfChangesOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [
+  ...parRows,
+  ...newShelfRows,
+]
 
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel => ({
   account: account.name,

@@ -60,8 +60,8 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
   if (!visit) return { words: 'Nothing was merged: these visits are gone.', isGood: false, allGone: true }
   // The merged call also has the notes of the others, which the sheet shows.
   assign(kept!, visit)
-  const both = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''
-  const carried = moved === undefined ? '' : ` — ${counted(moved, 'line')} carried across${both}`
+  const bothWords = dropped ? `, ${dropped} where both had the part and this visit's figure was kept` : ''
+  const carriedWords = moved === undefined ? '' : ` — ${counted(moved, 'line')} carried across${bothWords}`
   const { note, failed } = paperNoteOf(followed)
-  return { words: `Merged ${others.length + 1} saved visits into one${carried}.${note}`, isGood: !failed }
+  return { words: `Merged ${others.length + 1} saved visits into one${carriedWords}.${note}`, isGood: !failed }
 }

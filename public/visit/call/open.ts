@@ -10,7 +10,7 @@ import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markDecided } from '../lines.ts'
 import { backToPick, showPick } from '../list/list.ts'
-import { arrivedAt, stockRead } from '../list/load.ts'
+import { arrivalsFor, stockRead } from '../list/load.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
 import { arrivedFill, takeOffOrder } from '../requests/fill.ts'
@@ -22,7 +22,7 @@ import { asking, isShowing, show } from '../views.ts'
 import { preparePaper, warmPause } from '../warm.ts'
 import { choose, type Chosen, type OpenOptions } from './choose.ts'
 import { drawHead } from './head.ts'
-import { shelfOf, stateAsRead } from './job.ts'
+import { shelfChangesOf, stateAsRead } from './job.ts'
 import { linesOfCall, readSheet } from './read.ts'
 import { sayCallMissing, sayRestored } from './restored.ts'
 
@@ -49,7 +49,7 @@ function goOn(): void {
 }
 
 /** Guesses which call will open, by what the list knows. It is mostly right, so that call's sheet is read at once. */
-const expected = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
+const expectedCall = ({ id }: Account, { startsNew, visit, resumes }: OpenOptions): string | null =>
   startsNew ? null : (visit ?? resumes ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
 /**
@@ -65,10 +65,10 @@ async function decline({ isInAddress }: OpenOptions): Promise<void> {
 type Sheet = Awaited<ReturnType<typeof readSheet>>
 
 /** What could not be read of a call, and why. */
-function unreadOf({ id }: Account, { lines, unshelved }: Sheet): string | null {
+function unreadOf({ id }: Account, { lines, whyNoShelf }: Sheet): string | null {
   if (lines?.error) return `lines of this visit: ${lines.error.message}`
   // A throw-away account needs no shelf.
-  return unshelved && !page.THROW.has(id) ? `shelf of this store: ${unshelved}` : null
+  return whyNoShelf && !page.THROW.has(id) ? `shelf of this store: ${whyNoShelf}` : null
 }
 
 /** Goes back to the list, and says there why the call doesn't open. */
@@ -80,10 +80,10 @@ function refuse(why: string): void {
 async function open(account: Account, how: OpenOptions): Promise<void> {
   const isWanted = asking()
   warmPause()
-  const guess = expected(account, how)
-  const early = readSheet(account.id, guess)
+  const guess = expectedCall(account, how)
+  const earlyRead = readSheet(account.id, guess)
   // If the rep goes elsewhere, nobody waits for this reading any more, and the browser would report its error as one that nobody has handled.
-  early.catch(() => {})
+  earlyRead.catch(() => {})
   // The data for making paper without signal is read when nothing else loads.
   void whenIdle().then(() => preparePaper(account.id).catch(() => {}))
   const chosen = await choose(account, how)
@@ -96,14 +96,14 @@ async function open(account: Account, how: OpenOptions): Promise<void> {
   if (chosen.refused) return refuse(`Could not read the open visits of this store: ${chosen.refused}`)
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
-  const read = await (id === guess && !merged ? early : readSheet(account.id, id))
+  const sheet = await (id === guess && !merged ? earlyRead : readSheet(account.id, id))
   await Promise.all([how.list, loadCanon(), stockRead])
   if (!isWanted()) return
-  const isKnown = !call || !!call.held || isLive(read.lines!)
+  const isKnown = !call || !!call.held || isLive(sheet.lines!)
   if (how.visit && !isKnown) return goOn()
-  const unread = call?.held ? null : unreadOf(account, read)
+  const unread = call?.held ? null : unreadOf(account, sheet)
   if (unread) return refuse(`${merged ? `${merged.words} ` : ''}Could not read the ${unread}`)
-  const restored = fillSheet(account, chosen, read, how, isKnown)
+  const restored = fillSheet(account, chosen, sheet, how, isKnown)
   // The old view stays until the loading bar is done. A page that was opened at this store has no old view.
   if (!how.isInAddress) await rnBarDone()
   if (!isWanted()) return
@@ -140,22 +140,22 @@ function sayOpened(
 function fillSheet(
   account: Account,
   chosen: Chosen,
-  read: Sheet,
+  sheet: Sheet,
   { startsNew }: OpenOptions,
   isKnown: boolean,
 ): Restored | null {
-  keepCall(account, chosen, read, isKnown)
-  keepPaper(read.paper)
-  keepRequests(read.requests)
-  keepHistory(read.history)
-  if (read.pricing) keepPricing(read.pricing)
+  keepCall(account, chosen, sheet, isKnown)
+  keepPaper(sheet.paper)
+  keepRequests(sheet.requests)
+  keepHistory(sheet.history)
+  if (sheet.pricing) keepPricing(sheet.pricing)
   if (startsNew) draftClear(account.id)
   // The draft is merged only after `keepRequests`, which puts onto `page` which goods the store has turned down.
   const restored = mergeDraft(chosen)
   arrivedFill()
   markDecided(page.LINES)
   drawHead({ isHeld: !!chosen.call?.held, copyAt: page.OPEN_FROM_COPY })
-  paintLastNote(read.note)
+  paintLastNote(sheet.note)
   // `markSheetSaved` notes the sheet as it is now: later changes count as unsaved. The boxes in the head belong to the sheet, so they are filled
   // first.
   markSheetSaved()
@@ -166,12 +166,12 @@ function fillSheet(
 }
 
 /** Puts the call onto `page`: a saved one with its lines, or a new one with an empty line for each part on the shelf. */
-function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, read: Sheet, isKnown: boolean): void {
+function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, sheet: Sheet, isKnown: boolean): void {
   // Goods that the store turned down after `heard_until` come off the call's order. All orders of a new call come from its draft, so it takes over
   // the draft's `heard_until`.
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew, heard_until: draft?.head.heard_until }
   const { lines, spare } = call
-    ? linesOfCall(call, read.lines?.data ?? [])
+    ? linesOfCall(call, sheet.lines?.data ?? [])
     : { lines: (page.SHELVES.get(account.id) ?? []).map(blankLine), spare: [] }
   assign(page, {
     VISIT: visit,
@@ -180,15 +180,15 @@ function keepCall(account: Account, { call, draft, copiedAt, isAnew }: Chosen, r
     OPEN_FROM_COPY: copiedAt,
     BORN_HERE: call ? !!call.held?.payload.born : true,
     // The arrived special orders that the list knows, without those that this device has sold to the store since.
-    ARRIVED: arrivedAt(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
+    ARRIVED: arrivalsFor(account.id).filter(({ part_no }) => !soldHere(keyOf(part_no), visit.id, account.id)),
     REQS: new Map(),
     ASKED: [],
     HEARD_UNTIL: call?.visit.heard_until ?? null,
   })
   // The call and its lines came with two answers. If somebody has saved the call in between, the two don't belong together.
-  const isWhole = () => !read.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
-  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copiedAt && isKnown && isWhole())
-  if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
+  const areOneSave = () => !sheet.lines?.data.some(row => row.rn_visits.updated_at !== visit.updated_at)
+  visit.known = stateAsRead(account, visit, lines, spare, !call?.held && !copiedAt && isKnown && areOneSave())
+  if (call?.held) visit.known.shelf = shelfChangesOf(call.held.payload)
   // The database has opened this call because goods have come in. The rep begins it now, so it gets today's date. A save sends that as a change.
   if (call && visit.source === 'app' && visit.visited_by === null)
     assign(visit, { visit_date: rnToday(), week_ending: rnBookedWeek() })

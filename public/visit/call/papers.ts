@@ -76,10 +76,10 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
 }
 
 /** Deletes drafts and voids other documents, unless somebody has signed them or handed over their goods since they were read. */
-export async function clearPaper(live: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
+export async function clearPaper(toClear: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
   const [gone, kept]: string[][] = [[], []]
   // Held documents are discarded with the held call.
-  for (const doc of live.filter(({ isHeld }) => !isHeld)) {
+  for (const doc of toClear.filter(({ isHeld }) => !isHeld)) {
     const isDraft = doc.status === 'draft'
     const why = await (isDraft ? deleteDraft(doc) : voidPaper(doc))
     if (why === null) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)

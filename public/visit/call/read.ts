@@ -3,7 +3,7 @@
 import { isLive, rnOpenCalls, rnOutbox, type CallLine, type HeldVisit } from '../../data/index.ts'
 import { client, early } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { draftOf, isOf } from '../draft.ts'
+import { draftOf, isDraftOf } from '../draft.ts'
 import { heldCounts, loadHeld, statusHere } from '../held/jobs.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, linesOfJob } from '../lines.ts'
@@ -62,7 +62,7 @@ interface OpenCalls {
  */
 function isTypedOn(visit: OpenCall['visit']): boolean {
   const draft = draftOf(visit.account_id)
-  return !!draft && isOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
+  return !!draft && isDraftOf(draft, visit) && rnToday(draft.head.updated_at) === rnToday()
 }
 
 export async function openCalls(account: string): Promise<OpenCalls> {
@@ -108,7 +108,7 @@ export const readSheet = early(async (account: string, call: string | null) => {
     readRequests(account, call),
     lastNoteOf(account, call),
   ])
-  return { lines, paper, requests, note, history, pricing, unshelved: whyNoShelf }
+  return { lines, paper, requests, note, history, pricing, whyNoShelf }
 })
 
 /** Begins to read the sheet of the store that the page's address names, while the list is being read. */

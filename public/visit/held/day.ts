@@ -11,29 +11,29 @@ import { mdOf } from '../figures.ts'
  * false when the rep gives no answer, or the device could not keep it.
  */
 export async function askDay(job: Job, paper?: HeldDocuments): Promise<boolean> {
-  const { account, visit_date: was } = job.label
+  const { account, visit_date: datedOn } = job.label
   const today = rnToday()
   const isSigned = paper?.payload.docs?.some(({ ink }) => ink)
-  const isTimed = !!paper && rnAsksItsTime(paper)
+  const asksTime = !!paper && rnAsksItsTime(paper)
   const asksDay = rnAsksItsDay(job)
   const possible = rnDaysOf(job)
   // The date that the call has now is offered as well, unless it is in the future, or in a year like 1970, at which a clock without power starts.
-  const own = was < '2000' || was > today ? [] : [was]
-  const days = new Set(asksDay ? [today, ...possible, ...own] : possible.filter(day => day >= was))
+  const own = datedOn < '2000' || datedOn > today ? [] : [datedOn]
+  const days = new Set(asksDay ? [today, ...possible, ...own] : possible.filter(day => day >= datedOn))
   const title = asksDay ? `Which day was the call at ${account}?` : `When did ${account} sign?`
-  const dated = html`It is dated <b>${mdOf(was)}</b>, and today is <b>${mdOf(today)}</b>. ${
+  const dated = html`It is dated <b>${mdOf(datedOn)}</b>, and today is <b>${mdOf(today)}</b>. ${
     paper && `Its documents${isSigned ? ', signed ones too,' : ''} get the same date.`
   }`
   const time = html`<label class="f">About what time did the store sign? The van's count depends on it. <input id="askTime" type="time"></label>`
   for (let missing = ''; ; missing = 'Type the time, too.') {
     const day = await askChoice(
       title,
-      html`<p>${asksDay ? dated : "This device's clock was wrong then."}</p>${isTimed && time}<p class="msg">${missing}</p>`,
+      html`<p>${asksDay ? dated : "This device's clock was wrong then."}</p>${asksTime && time}<p class="msg">${missing}</p>`,
       [...days].map(one => ({ answer: one, words: one === today ? `Today, ${mdOf(one)}` : mdOf(one), costs: true })),
       'Not now',
     )
     if (!day) return false
-    const at = isTimed && boxOf('askTime').value
-    if (!isTimed || at) return rnOutbox.moveToDay(job, day, at ? Date.parse(`${day}T${at}`) : undefined)
+    const at = asksTime && boxOf('askTime').value
+    if (!asksTime || at) return rnOutbox.moveToDay(job, day, at ? Date.parse(`${day}T${at}`) : undefined)
   }
 }

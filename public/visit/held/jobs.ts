@@ -31,6 +31,7 @@ import { isShowing } from '../views.ts'
 import { askDay } from './day.ts'
 import { readSenders, sendersOf, storeGoneWords } from './senders.ts'
 
+/** All held work, as it was last read from the device. */
 export let HELD: Job[] = []
 
 export const loadHeld = async (): Promise<void> => {
@@ -106,9 +107,9 @@ const whyHere = (job: Job): Markup[] =>
     .filter(Boolean)
     .map(line => html`<br>${line}`)
 
-type Stranded = ReturnType<typeof strandedDrafts>[number]
+type StrandedDraft = ReturnType<typeof strandedDrafts>[number]
 
-function strandedRow(draft: Stranded): Markup {
+function strandedRow(draft: StrandedDraft): Markup {
   const { head, rows, label } = draft
   const figures = rows.map(({ part_no, counted: count, ordered }) => {
     const of = [count !== null && `${tidyCount(count)} counted`, ordered && `${ordered} ordered`].filter(Boolean)
@@ -121,7 +122,7 @@ function strandedRow(draft: Stranded): Markup {
   </li>`
 }
 
-const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
+const jobSize = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
 
 /** For instance "3 visits and 4 documents are". */
 function heldWords(): string {
@@ -150,7 +151,7 @@ export function renderHeld(keepsMessage = isSending || jobsAtMessage === jobsNow
     $('heldList'),
     html`${HELD.map(
       job => html`<li>
-    <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${what(job)} · saved here ${clockOf(job.at)}
+    <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${jobSize(job)} · saved here ${clockOf(job.at)}
       ${whyHere(job)}</span>
     <button type="button" class="btn" data-discard="${job.id}">Discard</button>
     <button type="button" class="btn" data-send="${job.id}">Send</button>
@@ -179,8 +180,8 @@ export async function sendHeld(id: string, sentTo?: (document: string) => void):
   if (job?.kind === 'invoice') {
     // Documents refer to the lines of their count, and are dated with it, so the count goes first.
     const count = heldVisitJob(job.payload.visitId)
-    const first = count ? await sendHeld(count.id) : 'sent'
-    if (first !== 'sent') return first
+    const countOutcome = count ? await sendHeld(count.id) : 'sent'
+    if (countOutcome !== 'sent') return countOutcome
     job = await rnOutbox.get(id)
   }
   if (job && rnIsInDoubt(job)) {
@@ -219,11 +220,11 @@ function signedAndPaid({ payload: { docs = [] } }: HeldDocuments): string {
 }
 
 /** Asks before held work is discarded. The work is nowhere else, so the question names what is lost. */
-async function discard(job: Job): Promise<boolean> {
+async function confirmDiscard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
     return rnConfirm(
-      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\n${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays.`,
+      `Discard the ${jobSize(job)} held for ${account} on ${visit_date}?\n\n${signedAndPaid(job)}${whetherSent(job.payload.visitId)} The count stays.`,
     )
   }
   const paper = heldInvoiceFor(job.payload.head.id)
@@ -303,7 +304,7 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       )
     const job = HELD.find(({ id }) => id === button?.dataset.discard)
     if (job) {
-      void discard(job).then(async goes => {
+      void confirmDiscard(job).then(async goes => {
         if (!goes) return
         if (isCount(job)) await forgetHeld(job.payload.head.id, true)
         else await rnOutbox.remove(job.id)
@@ -312,13 +313,13 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       })
     }
   })
-  let reloading: number | undefined
+  let reloadTimer: number | undefined
   addEventListener('rn-outbox-changed', ({ detail }) => {
     void loadHeld().then(() => renderHeld(true))
     if (!detail?.elsewhere) return
     // Another tab has held, sent or discarded work, and may go on: the list is read once that has stopped.
-    clearTimeout(reloading)
-    reloading = window.setTimeout(() => void reload(), 1500)
+    clearTimeout(reloadTimer)
+    reloadTimer = window.setTimeout(() => void reload(), 1500)
   })
   addEventListener('rn-outbox-sent', ({ detail }) => {
     const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''

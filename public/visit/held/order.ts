@@ -3,6 +3,7 @@ import { keyOf } from '../catalogue.ts'
 import type { Line } from '../state.ts'
 import { heldInvoiceFor } from './jobs.ts'
 
+/** How many units of each part are ordered, by the part's key (`keyOf`). */
 export const orderSnap = (lines: Line[]): Record<string, number> =>
   Object.fromEntries(lines.flatMap(({ part_no, ordered }) => (ordered ? [[keyOf(part_no), ordered]] : [])))
 

@@ -13,12 +13,12 @@ export const heldLabel = ({ kind, product_kind }: HeldDocument['head']): string 
   product_kind && product_kind !== 'product' ? `Invoice · ${product_kind}` : rnKindLabel(kind)
 
 /** Rounds to cents as the database does: half a cent goes up, also below zero. */
-const cents = (amount: number) => Math.floor(Number((amount * 100).toFixed(6)) + 0.5) / 100
+const roundCents = (amount: number) => Math.floor(Number((amount * 100).toFixed(6)) + 0.5) / 100
 
 const amountOf = ({ qty, unit_price, unit_incentive }: HeldDocument['lines'][number]): number | null =>
   unit_price === null || unit_price === undefined
     ? null
-    : cents(Number(qty) * (Number(unit_price) + Number(unit_incentive ?? 0)))
+    : roundCents(Number(qty) * (Number(unit_price) + Number(unit_incentive ?? 0)))
 
 export const heldTotal = ({ lines }: HeldDocument): number => sum(lines.map(amountOf))
 

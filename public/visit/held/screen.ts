@@ -8,7 +8,7 @@ import {
   type HeldDocuments,
   type Row,
 } from '../../data/index.ts'
-import { client, paidWith, refocus, tell, withViewLocked } from '../../page/index.ts'
+import { client, payFromWaiting, refocus, tell, withViewLocked } from '../../page/index.ts'
 import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $, afterPrint, assign, counted, draw, html, type Markup, rnConfirm } from '../../theme/index.ts'
@@ -20,9 +20,11 @@ import { isShowing, show } from '../views.ts'
 import { correctTimes, heldDocsOf, heldInvoiceFor, heldVisitJob, loadHeld, sendHeld, whetherSent } from './jobs.ts'
 import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
 
+/** The documents that the view shows. */
 let HELD_JOB: HeldDocuments | null = null
 /** Another tab has discarded `HELD_JOB`. */
 let isDiscarded = false
+/** The distributor's letterhead, for these documents. */
 let HELD_DIST: Letterhead | null = null
 /**
  * Money that was taken on paper that is void now, oldest first. The store's next invoice is paid with it. Without signal, this list may be out of
@@ -31,6 +33,7 @@ let HELD_DIST: Letterhead | null = null
 let WAITING: Row<'rn_waiting_money'>[] = []
 
 export const heldDoc = (i: number): HeldDocument | undefined => HELD_JOB?.payload.docs?.[i]
+/** How the store pays when it signs, by check for instance; null if it pays later. */
 export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
 
 /**
@@ -43,7 +46,7 @@ export async function waitingFor({ head }: HeldDocument): Promise<typeof WAITING
   let left = WAITING
   for (const doc of heldDocsOf(page.ACCOUNT!.id)) {
     if (!doc.ink || doc.head.kind !== 'product') continue
-    left = left.slice(paidWith(toCents(heldTotal(doc) - (doc.payment?.amount ?? 0)), left).brought.length)
+    left = left.slice(payFromWaiting(toCents(heldTotal(doc) - (doc.payment?.amount ?? 0)), left).brought.length)
   }
   return left
 }
@@ -111,15 +114,15 @@ const discardedElsewhere = 'Another tab has discarded these documents. Go back t
  */
 export async function changeHeld(i: number, change: Partial<HeldDocument>): Promise<string | undefined> {
   if (!HELD_JOB) return notStored
-  const there = (await rnOutbox.correctDates()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
-  if (!there) {
+  const onDevice = (await rnOutbox.correctDates()).find((job): job is HeldDocuments => job.id === HELD_JOB!.id)
+  if (!onDevice) {
     const { visitId } = HELD_JOB.payload
     await loadHeld()
     // Another tab has discarded the documents, and may have made new ones.
     if (isDiscarded || heldInvoiceFor(visitId)) return discardedElsewhere
     rnUnansweredPaper.note(visitId)
   }
-  const stored = there ?? HELD_JOB
+  const stored = onDevice ?? HELD_JOB
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
   if (kept?.kind !== 'invoice') return notStored
@@ -159,8 +162,8 @@ async function clear(i: number): Promise<void> {
   if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
   if (await isGone()) return tell('heldDocMsg', whyGone())
   const { ink, payment, cleared = [] } = heldDoc(i)!
-  const taken = { ink_id: ink?.ink_id, payment_id: payment?.id }
-  const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, taken] })
+  const clearedIds = { ink_id: ink?.ink_id, payment_id: payment?.id }
+  const why = await changeHeld(i, { ink: null, payment: null, cleared: [...cleared, clearedIds] })
   if (why) tell('heldDocMsg', why)
 }
 

@@ -8,7 +8,7 @@ let SENDERS: Record<string, string[] | null | undefined> = {}
  * The jobs and drafts that the server was last asked about. It is asked again when there are other drafts, or when the jobs were read from the device
  * again, which makes a new array.
  */
-let askedFor: { jobs: Job[]; typed: string } | null = null
+let askedFor: { jobs: Job[]; draftIds: string } | null = null
 
 function askedJob({ id, kind, payload }: Job) {
   const { account_id } = (kind === 'invoice' ? payload.docs?.[0]?.head : payload.head) ?? {}
@@ -17,9 +17,9 @@ function askedJob({ id, kind, payload }: Job) {
 
 /** Asks the server who may send the jobs that this login can't send, and the `drafts`: unsaved counts at stores that are no longer on the list. */
 export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () => void): Promise<void> {
-  const typed = drafts.map(({ head }) => head.id).join()
-  if (jobs === askedFor?.jobs && typed === askedFor.typed) return
-  askedFor = { jobs, typed }
+  const draftIds = drafts.map(({ head }) => head.id).join()
+  if (jobs === askedFor?.jobs && draftIds === askedFor.draftIds) return
+  askedFor = { jobs, draftIds }
   const refused = jobs.filter(job => job.lastError !== null || rnIsOthers(job))
   if (!refused.length && !drafts.length) return
   const answer = await client.rpc('rn_who_sends', {
@@ -33,16 +33,16 @@ export async function readSenders(jobs: Job[], drafts: VisitJob[], redraw: () =>
   redraw()
 }
 
-const office = 'Show this to the office before you discard it.'
+const officeHint = 'Show this to the office before you discard it.'
 const isGone = (id: string) => SENDERS[id] === null
 
 /** Says what happened to the store of a draft. */
 export const storeGoneWords = ({ head }: VisitJob): string =>
-  `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${office}`
+  `Its store is no longer on ${isGone(head.id) ? 'file' : 'your list'}. ${officeHint}`
 
 export function sendersOf({ id }: Job): string {
   const names = SENDERS[id]
   if (names === undefined) return ''
-  if (!names) return `Its store is no longer on file. ${office}`
+  if (!names) return `Its store is no longer on file. ${officeHint}`
   return `${whoMay(names)} can send it, signed in on this device.`
 }

@@ -1,12 +1,12 @@
 // The window in which a held document is signed. The signature, the signer's name and the payment are kept until the document is sent.
 import { rnTrueNow, type HeldDocument } from '../../data/index.ts'
 import {
-  beforeWords,
   boxOf,
-  mayGoUnpriced,
-  paidWith,
+  maySignUnpriced,
+  payFromWaiting,
   refocus,
   signBox,
+  takenBeforeWords,
   tell,
   typedIn,
   withButtonOff,
@@ -21,29 +21,30 @@ import { changeHeld, heldDoc, heldPay, waitingFor } from './screen.ts'
 const LATER =
   "Prices on the store's price list need signal. They are added once the invoice is sent, and the store can sign then."
 
+/** The document that is being signed, by its place among the held ones. */
 let HS_DOC = -1
-let box: SignBox
+let signPad: SignBox
 
 export async function openHeldSign(i: number): Promise<void> {
   const doc = heldDoc(i)
   if (!doc) return
-  if (!isThrowCall() && !(await mayGoUnpriced([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device')))
+  if (!isThrowCall() && !(await maySignUnpriced([{ ...doc.head, lines: doc.lines }], ` ${LATER}`, ' on this device')))
     return
   const waiting = await waitingFor(doc)
   HS_DOC = i
-  box.begin(null, page.ACCOUNT!.id)
+  signPad.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
   boxOf('hsRef').value = ''
-  const pays = heldPay()
-  $('hsPay').hidden = !pays || doc.head.kind !== 'product'
-  boxOf('hsMethod').value = pays ?? 'check'
+  const payMethod = heldPay()
+  $('hsPay').hidden = !payMethod || doc.head.kind !== 'product'
+  boxOf('hsMethod').value = payMethod ?? 'check'
   const total = toCents(heldTotal(doc))
-  const { brought, due } = paidWith(total, waiting)
+  const { brought, due } = payFromWaiting(total, waiting)
   boxOf('hsAmount').value = due > 0 || !brought.length ? due.toFixed(2) : ''
   $('hsBefore').textContent = brought.length
-    ? `The document totals ${money(total)}.${beforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
+    ? `The document totals ${money(total)}.${takenBeforeWords(brought, due < 0 ? [['this invoice', -due]] : [])}`
     : ''
-  openModal('mHeldSign', undefined, box.mayLeave)
+  openModal('mHeldSign', undefined, signPad.mayLeave)
 }
 
 function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
@@ -67,12 +68,12 @@ function paymentFor({ head }: HeldDocument): HeldDocument['payment'] {
 async function save(how: 'pad' | 'paper'): Promise<void> {
   const doc = heldDoc(HS_DOC)
   if (!doc) return
-  const drawn = box.ink(how)
+  const drawn = signPad.ink(how)
   if (!drawn) return
   // The time of the signature has to be right, even if this device's clock is wrong: by it the server tells whether the goods left the van before or
   // after a count.
   const signed_at = new Date(rnTrueNow()).toISOString()
-  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: box.signer() }
+  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at, received_by: signPad.signer() }
   const why = await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })
   if (why) return tell('hsMsg', why)
   closeModal('mHeldSign')
@@ -86,9 +87,9 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
 
 export function wireHeldSign(): void {
   draw($('hsMethod'), payOptions())
-  box = signBox($('mHeldSign'), 'Sign in the white box first.')
+  signPad = signBox($('mHeldSign'), 'Sign in the white box first.')
   $('hsCancel').addEventListener('click', () => {
-    void box.mayDiscard().then(yes => yes && closeModal('mHeldSign'))
+    void signPad.mayDiscard().then(yes => yes && closeModal('mHeldSign'))
   })
   $('hsPaper').addEventListener('click', () => void withButtonOff('hsPaper', null, () => save('paper')))
   $('hsSave').addEventListener('click', () => void withButtonOff('hsSave', null, () => save('pad')))

@@ -7,7 +7,7 @@ import { device, grouped, whenIdle } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page, type Arrival, type PastVisit, type ShelfRow, type Turndown } from '../state.ts'
 
-export type Arrived = Pick<
+export type ListedArrival = Pick<
   Row<'rn_special_orders'>,
   | 'id'
   | 'account_id'
@@ -26,7 +26,7 @@ type Doc = Pick<
 >
 
 /** Special orders that have arrived for the territory's stores, and that are on no paper yet, or on paper that isn't signed or handed over. */
-export let ARRIVED_ALL: Arrived[] = []
+export let ARRIVED_ALL: ListedArrival[] = []
 
 /** Documents made by this login that other documents of the same call have made superfluous. They were voided, or bill too much. */
 export type News = Pick<
@@ -74,11 +74,11 @@ export let stockRead = Promise.resolve()
 export const loadStock = (): Promise<void> => (stockRead = readStock())
 
 async function readStock(): Promise<void> {
-  const place = page.STOCK_LOC
-  if (!place) return
+  const locationId = page.STOCK_LOC
+  if (!locationId) return
   const [answer] = await Promise.all([
     rnFetchAll(
-      () => client.from('rn_stock_on_hand').select('part_no, on_hand, known').eq('location_id', place),
+      () => client.from('rn_stock_on_hand').select('part_no, on_hand, known').eq('location_id', locationId),
       ['location_id', 'part_no'],
     ),
     loadCanon(),
@@ -89,11 +89,11 @@ async function readStock(): Promise<void> {
   if (isLive(answer)) rnSoldSince.forget()
   page.IS_NEW_VAN = !data.length
   // A part may be listed under two spellings: its stock is the sum of both.
-  const known = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
-  page.AVAIL = new Map([...known].map(key => [key, 0]))
+  const knownKeys = new Set(data.filter(row => row.known).map(({ part_no }) => keyOf(part_no)))
+  page.AVAIL = new Map([...knownKeys].map(key => [key, 0]))
   for (const { part_no, on_hand } of data) {
     const key = keyOf(part_no)
-    if (known.has(key)) page.AVAIL.set(key, page.AVAIL.get(key)! + (Number(on_hand) || 0))
+    if (knownKeys.has(key)) page.AVAIL.set(key, page.AVAIL.get(key)! + (Number(on_hand) || 0))
   }
 }
 
@@ -101,7 +101,7 @@ async function readStock(): Promise<void> {
  * A store's arrived special orders that no document bills, as the list knows them. A sheet uses them until it has read the store's special orders
  * itself.
  */
-export const arrivedAt = (account: string): Arrival[] =>
+export const arrivalsFor = (account: string): Arrival[] =>
   ARRIVED_ALL.filter(({ account_id, invoice_id }) => account_id === account && !invoice_id).map(order => ({
     ...order,
     isHanded: false,
@@ -111,7 +111,7 @@ export const arrivedAt = (account: string): Arrival[] =>
  * Notes that special orders were turned down. The list stops showing them, and the store's next sheet knows it at once, before it has read the
  * special orders itself.
  */
-export function noteTurnedDown(all: { id: string }[], turndown: Arrived['turndown']): void {
+export function noteTurnedDown(all: { id: string }[], turndown: ListedArrival['turndown']): void {
   for (const order of ARRIVED_ALL) if (all.some(({ id }) => id === order.id)) order.turndown = turndown
 }
 
@@ -120,7 +120,7 @@ export function forgetArrivedAt(account: string): void {
   ARRIVED_ALL = ARRIVED_ALL.filter(({ account_id }) => account_id !== account)
 }
 
-async function readArrived(ids: string[]): Promise<Arrived[] | null> {
+async function readArrived(ids: string[]): Promise<ListedArrival[] | null> {
   const orders = await forIds(ids, some =>
     rnFetchAll(() =>
       client
@@ -267,33 +267,33 @@ async function readListed(isForList: boolean) {
   isListWhole = true
   const known = listedStores()
   const asked = known ? readCalls(known) : null
-  const [stores, kinds, begun] = await readAccounts(page.TERR!.id)
-  const own = (isCalled: boolean) =>
+  const [stores, internalKinds, retiredRead] = await readAccounts(page.TERR!.id)
+  const internalAccounts = (isCalled: boolean) =>
     new Set(
-      kinds.data
+      internalKinds.data
         .filter(({ internal_kind }) => (internal_kind === 'writeoff') === isCalled)
         .map(({ account_id }) => account_id),
     )
-  if (!kinds.error) NOT_STORES = own(false)
-  const retired = begun.data?.map(store => ({ ...store, isRetired: true }))
-  const called = stores.data && [
+  if (!internalKinds.error) NOT_STORES = internalAccounts(false)
+  const retired = retiredRead.data?.map(store => ({ ...store, isRetired: true }))
+  const storesToList = stores.data && [
     ...stores.data.filter(({ id }) => !NOT_STORES.has(id)),
     ...(retired ?? page.ACCTS.filter(({ isRetired }) => isRetired)),
   ]
-  const ids = (called ?? page.ACCTS).map(({ id }) => id).join(' ')
+  const ids = (storesToList ?? page.ACCTS).map(({ id }) => id).join(' ')
   // If the stores aren't those of the last list, their arrived special orders and shelf sizes are requested here, together with their calls.
   if (isForList && ids !== known) readMarks.begin(ids, page.ME!.id!)
   const visits = await (asked && ids === known ? asked : readCalls(ids))
-  return { stores, called, writeoffs: own(true), kinds, visits }
+  return { stores, storesToList, writeoffs: internalAccounts(true), internalKinds, visits }
 }
 
 const whyUnread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** Reads the stores and their calls, which is all that a sheet needs of the list. What can't be read stays as it was. */
-export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds, visits }) => {
-  if (called) page.ACCTS = called
-  if (!kinds.error) page.THROW = writeoffs
+export const loadStores = newest(readListed, ({ stores, storesToList, writeoffs, internalKinds, visits }) => {
+  if (storesToList) page.ACCTS = storesToList
+  if (!internalKinds.error) page.THROW = writeoffs
   device.write(STORES_KEY, [page.TERR!.id, ...page.ACCTS.map(({ id }) => id)].join(' '))
   if (!visits.error) {
     page.VISITS_BY = grouped(visits.data as PastVisit[], ({ account_id }) => account_id)
@@ -301,7 +301,7 @@ export const loadStores = newest(readListed, ({ stores, called, writeoffs, kinds
   }
   LIST_UNREAD =
     whyUnread('the accounts', stores, page.ACCTS.length > 0) ?? whyUnread('the visits', visits, page.VISITS_LOADED)
-  isListWhole = [stores, kinds, visits].every(({ error }) => !error)
+  isListWhole = [stores, internalKinds, visits].every(({ error }) => !error)
   resolveStoresRead()
 })
 

@@ -1,5 +1,5 @@
 // Draws the Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
-import { batches, rnFetchAll, rnFixedPaper } from '../../data/index.ts'
+import { batches, rnFetchAll, rnPaperToCheck } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { isInked, rnDocName, rnIsAdmin, rnKindWord, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
@@ -10,7 +10,7 @@ import { callsOf, heldOf, renderHeld, soldHere } from '../held/jobs.ts'
 import { docNamed } from '../paper/status.ts'
 import { mismatchWords } from '../paper/save-note.ts'
 import { accountWith, page, type Account, type PastVisit } from '../state.ts'
-import { ARRIVED_ALL, LIST_UNREAD, NEWS, type Arrived, type News } from './load.ts'
+import { ARRIVED_ALL, LIST_UNREAD, NEWS, type ListedArrival, type News } from './load.ts'
 
 const openDoc = ({ id, kind }: Pick<News, 'id' | 'kind'>, account: string): Markup =>
   html`<button type="button" class="btn" data-doc="${id}" data-account="${account}">Open the ${rnKindWord(kind)}</button>`
@@ -26,29 +26,31 @@ const newsRow = (doc: News): Markup => html`<li>
 
 const openCallsOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
-function arrivedRow(order: Arrived): Markup {
+function arrivedRow(order: ListedArrival): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, van_id, doc } = order
   const isOpen = openCallsOf(account_id).length > 0
   const isHere = van_id === page.STOCK_LOC
   const whose = rnIsAdmin(page.ME?.role) ? "the rep's" : 'your'
-  const lies = isHere
+  const placeWords = isHere
     ? `on ${whose} van`
     : van_id
       ? 'on another van'
       : loaded_at
         ? `on ${whose} load ticket`
         : 'in the warehouse'
-  const next = doc
+  const nextWords = doc
     ? ` — ${rnDocName(doc)} has it`
     : !isHere
       ? ''
       : isOpen
         ? ' — a visit is started for it; resume it, add what else the store needs, then Invoice'
         : ' — start a visit, and it is on the order'
-  const where = isHere ? html` · <span class="good">${lies}${next}</span>` : ` · ${lies}${next}`
+  const whereWords = isHere
+    ? html` · <span class="good">${placeWords}${nextWords}</span>`
+    : ` · ${placeWords}${nextWords}`
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
-      ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${where}</span>
+      ${fulfilled_at && ` · filled ${shortWhen(fulfilled_at)}`}${whereWords}</span>
     ${
       doc
         ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
@@ -88,7 +90,7 @@ function storeRow({ id, name }: Account): Markup {
   const isOpen = visits[0]?.status === 'open'
   // All calls count here, not only the latest: an older one is open again when its paper was voided.
   const hasOpen = visits.some(({ status }) => status === 'open')
-  const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
+  const secondCallHint = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
     <td class="shelf">${size ? counted(size, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(size === 0, html`<span class="pill gold">no products</span>`)}</td>
@@ -98,7 +100,7 @@ function storeRow({ id, name }: Account): Markup {
     <td class="n">${
       canOpen
         ? hasOpen
-          ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
+          ? html`<button type="button" class="btn" data-new="${id}" title="${secondCallHint}">Start new</button>`
           : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`
         : size === 0 &&
           html`<a href="accounts.html?a=${id}&t=${page.TERR?.id}#shelf" title="A visit needs products on the shelf">Add products</a>`
@@ -122,12 +124,12 @@ export function renderPick(): void {
   )
   $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
   renderHeld()
-  const fixed = rnFixedPaper.all().filter(({ account_id }) => accountWith(account_id))
+  const mismatches = rnPaperToCheck.all().filter(({ account_id }) => accountWith(account_id))
   const news = NEWS.filter(({ account_id }) => accountWith(account_id))
-  $('fixedCard').hidden = !fixed.length && !news.length
+  $('fixedCard').hidden = !mismatches.length && !news.length
   draw(
     $('fixedList'),
-    html`${fixed.map(
+    html`${mismatches.map(
       ({ visit, account_id, doc, missing, unasked }) => html`<li>
     <span class="words"><b>${accountWith(account_id)!.name}</b> · ${mismatchWords(doc, missing, unasked)}</span>
     ${
@@ -158,7 +160,7 @@ export function renderPick(): void {
   const open = page.ACCTS.flatMap(account => openCallsOf(account.id).map(visit => ({ account, visit })))
   $('openCard').hidden = !open.length
   draw($('openList'), html`${open.map(({ account, visit }, i) => openRow(account, visit, i === 0))}`)
-  fillOpen()
+  fillOpenCalls()
   $('throwBtn').hidden = !page.ACCTS.some(({ id }) => page.THROW.has(id))
   $<HTMLAnchorElement>('cardsBtn').href = `writeback.html?t=${t}${rnReturnHere()}`
   // The button for the Excel cards is missing in the Android app, which can't save a file.
@@ -169,7 +171,7 @@ export function renderPick(): void {
 /** Runs for each key typed in the filter. Draws the stores, and reads again what is on the open calls. */
 export function filterStores(): void {
   drawStores()
-  fillOpen()
+  fillOpenCalls()
 }
 
 function drawStores(): void {
@@ -184,7 +186,7 @@ function drawStores(): void {
   draw($('pickEmpty'), html`${LIST_UNREAD ?? whyNone(filter)}`)
 }
 
-function fillOpen(): void {
+function fillOpenCalls(): void {
   const ids = [...$('openList').querySelectorAll<HTMLElement>('[data-totals]')].map(({ dataset }) => dataset.totals!)
   void openTotals(ids)
   void whyStillOpen(ids)
@@ -206,11 +208,11 @@ async function openTotals(ids: string[]): Promise<void> {
   const lines = answers.flatMap(({ data }) => data)
   for (const id of ids) {
     const own = lines.filter(({ visit_id }) => visit_id === id)
-    const known = own.filter(({ counted: count }) => count !== null).length
+    const countedLines = own.filter(({ counted: count }) => count !== null).length
     const ordered = own.filter(({ ordered: order }) => Number(order) > 0)
     const items = ordered.reduce((sum, { ordered: order }) => sum + Number(order), 0)
     const parts = [
-      known && `${known} counted`,
+      countedLines && `${countedLines} counted`,
       items && `${counted(items, 'item')} to order on ${counted(ordered.length, 'line')}`,
     ].filter(Boolean)
     writeMark('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)

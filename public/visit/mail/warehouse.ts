@@ -12,14 +12,14 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary, savedWords } from '../summary/open.ts'
 
-interface LoadPage {
+interface OrderPage {
   kind: 'product' | 'oem'
   name: string
   heading: string
   lines: DocLine[]
 }
 
-const pagesOf = (lines: DocLine[]): LoadPage[] =>
+const pagesOf = (lines: DocLine[]): OrderPage[] =>
   [
     { kind: 'product' as const, name: 'order', heading: 'ORDER FOR A LOAD', lines: lines.filter(({ oem }) => !oem) },
     { kind: 'oem' as const, name: 'OEM order', heading: 'OEM ORDER FOR A LOAD', lines: lines.filter(({ oem }) => oem) },
@@ -85,7 +85,7 @@ async function composeMail(): Promise<void> {
       'Thanks,',
       page.ME?.name ?? '',
     )
-  const written = orderInText(
+  const orderText = orderInText(
     pages.map(({ name, lines }) => ({
       heading: pages.length > 1 ? capital(name) : '',
       lines: lines.map(line => ({ ...line, qty: tidy(line.qty) })),
@@ -99,7 +99,7 @@ async function composeMail(): Promise<void> {
     none: noWarehouseMail(page.ME?.role),
     subject: `Order for a load — ${account.name} — ${who}`,
     body: text(`Attached: ${pages.map(({ name }) => `the ${name}`).join(' and ')} — ${size}.`),
-    bodyPlain: text(`${size}:`, written, ''),
+    bodyPlain: text(`${size}:`, orderText, ''),
     attach: {
       name: file,
       make: () =>

@@ -1,6 +1,6 @@
 // Makes a call's documents from its saved lines. All ways to make paper lead here, so that all paper is the same.
 import type { CallLine, Insert, Row } from '../../data/index.ts'
-import { mistypedMachines } from '../../page/index.ts'
+import { manyMachinesWarning } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
@@ -35,7 +35,7 @@ export function docHeadOf(
   { id, visit_date, week_ending }: Pick<Visit, 'id' | 'visit_date' | 'week_ending'>,
   { account, st }: Pick<PaperInputs, 'account' | 'st'>,
 ): DocHead {
-  const store = {
+  const storeAddress = {
     address: st?.address ?? null,
     city: st?.city ?? null,
     state: st?.state ?? null,
@@ -50,7 +50,7 @@ export function docHeadOf(
         state: st.bill_to_state,
         postal_code: st.bill_to_postal_code,
       }
-    : { name: null, ...store }
+    : { name: null, ...storeAddress }
   return {
     account_id: account.id,
     distributor_id: distributorOf(account),
@@ -65,10 +65,10 @@ export function docHeadOf(
     bill_to_state: payer.state,
     bill_to_postal_code: payer.postal_code,
     ship_to_name: account.name,
-    ship_to_address: store.address,
-    ship_to_city: store.city,
-    ship_to_state: store.state,
-    ship_to_postal_code: store.postal_code,
+    ship_to_address: storeAddress.address,
+    ship_to_city: storeAddress.city,
+    ship_to_state: storeAddress.state,
+    ship_to_postal_code: storeAddress.postal_code,
     visit_id: id,
     raised_by: page.ME!.id!,
   }
@@ -104,7 +104,7 @@ export function docLineOf(line: CallLine, sort: number, { account, priceBy, prod
 export function quantityProblem(lines: CallLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string {
   const scanned = lines.find(({ ordered }) => Math.abs(Number(ordered)) >= 1_000_000)
   if (scanned) return `${scanned.ordered} of ${scanned.part_no}? Check the quantity.`
-  return mistypedMachines(
+  return manyMachinesWarning(
     lines
       .filter(({ product_id }) => !st?.internal_kind && prodBy.get(product_id ?? '')?.kind === 'equipment')
       .map(({ ordered }) => ({ qty: Number(ordered) })),

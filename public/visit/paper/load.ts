@@ -81,6 +81,7 @@ function withBilling({ all, lines }: PaperRead): CallPaper {
   return { docs, paperByLine, billed: lines, error: null, isKnown: true }
 }
 
+/** Puts the call's documents onto `page`. */
 export function keepPaper({ docs, paperByLine, billed, isKnown }: CallPaper): void {
   assign(page, { PAPER: docs, PAPERBY: paperByLine, BILLED: billed, PAPER_LIVE_EMPTY: isKnown && !docs.length })
 }

@@ -14,13 +14,13 @@ const link = (doc: Paper): Markup =>
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
-  const ours = docs
+  const changeableKinds = docs
     .filter(doc => doc.ordered_at && isChangeable(doc) && !isBesideOlder(doc, docs))
     .map(({ kind }) => kind)
-  const what = docs.some(inOthersHands) ? `The ${kindsInWords(ours)} lines are` : 'The order is'
+  const whichLines = docs.some(inOthersHands) ? `The ${kindsInWords(changeableKinds)} lines are` : 'The order is'
   return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
     docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'
-  }.${ours.length > 0 && ` ${what} still yours to change — Save, Invoice or Submit writes the changes onto the paper.`}`
+  }.${changeableKinds.length > 0 && ` ${whichLines} still yours to change — Save, Invoice or Submit writes the changes onto the paper.`}`
 }
 
 /** Says under each line which document bills it. The sheet of a finished call doesn't say it: that only shows the shelf as it was that day. */

@@ -22,21 +22,21 @@ export interface Special {
   last: number
 }
 
-export interface Bill {
+export interface DocKind {
   kind: string
   product_kind?: string | null
   /** The rep has chosen to make this document beside an older one for the same goods. */
   again?: boolean
 }
 
-export const isSameKind = (a: Bill, b: Bill): boolean =>
+export const isSameKind = (a: DocKind, b: DocKind): boolean =>
   a.kind === b.kind && (a.product_kind ?? 'product') === (b.product_kind ?? 'product')
 
 /**
  * Whether a document was made beside an older one for the same goods, and the older one still stands. The newer one then doesn't count as billing
  * them. `all`: the documents that aren't void, oldest first.
  */
-export const isBesideOlder = <Doc extends Bill>(doc: Doc, all: Doc[]): boolean =>
+export const isBesideOlder = <Doc extends DocKind>(doc: Doc, all: Doc[]): boolean =>
   !!doc.again && all.slice(0, all.indexOf(doc)).some(older => isSameKind(older, doc))
 
 const directionKey = (part: string, qty: number): string => `${qty < 0 ? 'back' : 'out'} ${part}`
@@ -53,6 +53,9 @@ export function owed(
     onPaper.set(key, (onPaper.get(key) ?? 0) + Math.abs(qty))
   }
   const counted = new Map<string, number>()
+  // The units of a part are counted through all of its lines: this line has those after `from`, up to `to`. The first ones are on paper (up to
+  // `done`). The next ones can be billed now (up to `ready`), and the next were requested, or somebody else hands them over (up to `served`). Then
+  // come goods that the store is about to turn down (up to `all`). What is left has still to be requested.
   return lines.map(({ part, ordered }) => {
     const key = directionKey(part, ordered)
     const from = counted.get(key) ?? 0

@@ -24,11 +24,11 @@ function changesOn(doc: FollowedPaper): string[] {
 
 /** Names documents that still bill an old price. A save never changes a price on paper: for the new one, the rep makes the document again. */
 function oldPriceWords(doc: FollowedPaper): string {
-  const moved = doc.prices?.filter(({ was }) => was !== null) ?? []
-  if (!moved.length) return ''
+  const repriced = doc.prices?.filter(({ was }) => was !== null) ?? []
+  if (!repriced.length) return ''
   const [bills, says] = [
-    moved.map(({ part_no, was }) => `${part_no} at ${usd(was!)}`),
-    moved.map(({ now }) => usd(now)),
+    repriced.map(({ part_no, was }) => `${part_no} at ${usd(was!)}`),
+    repriced.map(({ now }) => usd(now)),
   ]
   return ` ${rnDocTitle(doc)} still bills ${bills.join(', ')}; the sheet now says ${says.join(', ')}. To bill the new price, ${
     doc.status === 'draft' ? 'delete the draft' : 'void it'

@@ -21,29 +21,31 @@ export const inOthersHands = (doc: Paper): boolean =>
   !!doc.delivered_at ||
   (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
 
-const submitted = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
-const locked = () => submitted().filter(inOthersHands)
-export const isLocked = (): boolean => locked().length > 0
+const submittedDocs = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
+const lockedDocs = () => submittedDocs().filter(inOthersHands)
+export const isLocked = (): boolean => lockedDocs().length > 0
 
-type OrderOf = Pick<Line, 'ordered' | 'part_no'>
+type OrderedPart = Pick<Line, 'ordered' | 'part_no'>
 
 /** The kind of document that bills a line. */
-export const kindOfLine = (line: OrderOf): string =>
+export const kindOfLine = (line: OrderedPart): string =>
   (line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product'
 
 /** The `product_kind` of the document that bills a line: written-off machines and promotional goods have documents of their own. */
-function bookedKind(line: OrderOf): string {
+function bookedKind(line: OrderedPart): string {
   const kind = isThrowCall() && kindOfLine(line) === 'product' && rnCanonRow(line.part_no)?.kind
   return kind || 'product'
 }
-const canBill = (doc: Paper, line: OrderOf) =>
+const canBill = (doc: Paper, line: OrderedPart) =>
   doc.kind === kindOfLine(line) && (doc.product_kind ?? 'product') === bookedKind(line)
-const canAnyBill = (docs: Paper[], line: OrderOf) => docs.some(doc => canBill(doc, line))
-export const lockedFor = (line: OrderOf): boolean => canAnyBill(locked(), line)
+const canAnyBill = (docs: Paper[], line: OrderedPart) => docs.some(doc => canBill(doc, line))
+/** Whether a line can't be changed, because somebody else relies on the submitted document for goods of its kind. */
+export const lockedFor = (line: OrderedPart): boolean => canAnyBill(lockedDocs(), line)
 /** Whether saves change a document. One that the rep has made beside an older one, for the same goods, stays as it was made. */
 const isChangedBySaves = (doc: Paper) => !isBesideOlder(doc, page.PAPER)
+/** Whether saves write the line's changes onto a submitted document. */
 export const submittedFor = (line: Line): boolean =>
-  submitted().some(doc => isChangedBySaves(doc) && canTake(doc, line))
+  submittedDocs().some(doc => isChangedBySaves(doc) && canTake(doc, line))
 /** The document that bills a line, of whatever kind. */
 export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | undefined =>
   page.PAPERBY.get(id ?? '') ?? page.PAPERBY.get(keyOf(part_no))
@@ -51,6 +53,7 @@ export const paperOf = ({ id, part_no }: Pick<Line, 'id' | 'part_no'>): Paper | 
 /** Whether the rep can still change the document. */
 export const isChangeable = (doc: Paper): boolean =>
   (doc.ordered_at ? doc.kind !== 'credit' : doc.status === 'draft') && !inOthersHands(doc)
+/** Whether the call has a document that the rep can still change. */
 export const freePaper = (): boolean => page.PAPER.some(isChangeable)
 
 /** Whether a document that the rep can't change any more bills some of this line. */
@@ -61,14 +64,15 @@ export const isFixed = (line: Line): boolean =>
       page.PAPER.some(doc => doc.id === one.invoice_id && canBill(doc, line) && inOthersHands(doc)),
   )
 
-const changeable = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
+/** The documents that can still change, without those that were made beside older ones. */
+const changeableDocs = () => page.PAPER.filter(doc => isChangeable(doc) && !isBesideOlder(doc, page.PAPER))
 
 /**
  * The documents that a save updates. If the call has two of the same kind, neither is updated, because nobody can tell which one is meant. But a
  * document that was submitted for delivery, and one that wasn't, are told apart.
  */
 export function paperForSaves(): Paper[] {
-  const all = changeable()
+  const all = changeableDocs()
   const isLike = (doc: Paper) => (other: Paper) => isSameKind(other, doc) && !other.ordered_at === !doc.ordered_at
   return all.filter(doc => all.filter(isLike(doc)).length === 1)
 }
@@ -80,7 +84,7 @@ export function paperForSaves(): Paper[] {
 export const staysWithRep = (doc: Paper): boolean =>
   !doc.ordered_at &&
   isChangedBySaves(doc) &&
-  (changeable().some(other => other.ordered_at && isSameKind(other, doc)) ||
+  (changeableDocs().some(other => other.ordered_at && isSameKind(other, doc)) ||
     !owedOf(page.LINES, [doc], true).some(({ line, isAwaited }) => !isAwaited && canBill(doc, line)))
 
 /** The documents that a press updates: on Submit for delivery (`forDelivery`), or on Invoice. */
@@ -143,10 +147,10 @@ export function owedOf(
  */
 export function handedOverByOther({ part_no }: Pick<Line, 'part_no'>, forDelivery: boolean): number {
   const lines = page.LINES.filter(line => keyOf(line.part_no) === keyOf(part_no) && (line.ordered ?? 0) > 0)
-  const [all, own] = [undefined, forDelivery].map(by =>
+  const [allUnits, ownUnits] = [undefined, forDelivery].map(by =>
     owedOf(lines, paperToUpdate(forDelivery), by).reduce((sum, { qty, isAwaited }) => sum + (isAwaited ? 0 : qty), 0),
   )
-  return toThousandth(all! - own!)
+  return toThousandth(allUnits! - ownUnits!)
 }
 
 /** Whether a document can take a line. A delivery can't take a special order that is on the van. */
@@ -160,9 +164,10 @@ const canTake = (doc: Paper, line: Line): boolean =>
 export function toRaise(forDelivery: boolean): { billed: Owed[]; asked: Owed[] } {
   const all = owedOf(page.LINES, paperToUpdate(forDelivery), forDelivery)
   // No new document is needed for a line that an open one can take. Beside a delivery, the rep bills what the delivery can't bring.
-  const isHeld = ({ line }: Owed) => changeable().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
+  const isTaken = ({ line }: Owed) =>
+    changeableDocs().some(doc => (forDelivery ? canBill(doc, line) : canTake(doc, line)))
   return {
-    billed: all.filter(one => !one.isAwaited && !isHeld(one)),
+    billed: all.filter(one => !one.isAwaited && !isTaken(one)),
     asked: all.filter(one => one.isAwaited),
   }
 }
@@ -184,7 +189,7 @@ interface PaperStatus {
 
 /** Says under the store's name which documents are submitted or signed, and what can still be changed. */
 export function paperStatus(): PaperStatus | null {
-  const [all, fixed] = [submitted(), locked()]
+  const [all, fixed] = [submittedDocs(), lockedDocs()]
   const docs = fixed.length ? fixed : all.filter(isChangedBySaves)
   if (!docs.length) return null
   const names = docs.map(rnDocTitle).join(' and ')
@@ -202,11 +207,11 @@ export function paperStatus(): PaperStatus | null {
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
   const kinds = fixed.map(({ kind }) => kind)
-  const free = kindsInWords(['product', 'oem'].filter(kind => !kinds.includes(kind)))
+  const freeKinds = kindsInWords(['product', 'oem'].filter(kind => !kinds.includes(kind)))
   return {
     text: `${names} ${have} ${state}, so the ${kindsInWords(kinds)} lines are fixed — ${
       signed ? `the customer signed for ${it}` : `somebody else is working against ${it}`
-    }. Counts can still be changed${free ? `, and the ${free} lines are still yours to change and invoice` : ''}. `,
+    }. Counts can still be changed${freeKinds ? `, and the ${freeKinds} lines are still yours to change and invoice` : ''}. `,
     strong: 'To add to the fixed lines, start a new order.',
   }
 }

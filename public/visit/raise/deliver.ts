@@ -20,53 +20,54 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
   const all = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
   // What signed or pulled paper bills is not submitted again. If that is the whole order, the rep is asked about a second delivery of all of it.
   const owed = owedOf(page.LINES, paperForSaves(), true)
-  const due = new Set(owed.map(({ line }) => line))
-  const rest = all.filter(line => due.has(line))
-  const orders = rest.length ? rest : all
-  const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
+  const dueLines = new Set(owed.map(({ line }) => line))
+  const stillDue = all.filter(line => dueLines.has(line))
+  const orders = stillDue.length ? stillDue : all
+  const returnedLines = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
   if (!orders.length) {
     throw refuse(
-      back
+      returnedLines
         ? 'Only returns are on this call — nothing for the warehouse to deliver. Invoice raises the credit memo.'
         : 'Nothing was ordered on this call, so there is nothing to submit.',
     )
   }
   const signed = page.PAPER.filter(doc => doc.status === 'draft' && doc.kind !== 'credit' && isInked(doc))
-  if (!rest.length && signed.length) {
+  if (!stillDue.length && signed.length) {
     throw refuse(
       `${signed.map(rnDocTitle).join(' and ')} ${signed.length > 1 ? 'are' : 'is'} signed already, so nothing goes to the warehouse. ` +
         'Submit it on its own page, or clear the signature there first.',
     )
   }
   // The order is nothing but special orders that are on their way or on the rep's van. No question: the message afterwards says what happens to them.
-  if (!rest.length && !page.PAPER.length) return
-  const free = page.PAPER.filter(doc => isChangeable(doc) && doc.kind !== 'credit')
-  const own = free.filter(doc => !staysWithRep(doc))
-  if (!rest.length && free.length && !own.length) {
+  if (!stillDue.length && !page.PAPER.length) return
+  const unfinished = page.PAPER.filter(doc => isChangeable(doc) && doc.kind !== 'credit')
+  const toSend = unfinished.filter(doc => !staysWithRep(doc))
+  if (!stillDue.length && unfinished.length && !toSend.length) {
     throw refuse(
-      `${free.map(rnDocTitle).join(' and ')} ${free.length > 1 ? 'bill' : 'bills'} parts that are on your van, so nothing goes to the warehouse. Have it signed here instead.`,
+      `${unfinished.map(rnDocTitle).join(' and ')} ${unfinished.length > 1 ? 'bill' : 'bills'} parts that are on your van, so nothing goes to the warehouse. Have it signed here instead.`,
     )
   }
-  const fixed = orders === rest ? all.filter(line => !due.has(line) && isFixed(line)) : []
-  const stays =
+  const fixed = orders === stillDue ? all.filter(line => !dueLines.has(line) && isFixed(line)) : []
+  const fixedWords =
     fixed.length > 0 &&
     `The ${kindsInWords(fixed.map(kindOfLine))} lines are on a document that can no longer change, so they stay as they are.`
   // Special orders that are still to be requested are no part of the delivery.
-  const going = orders === rest ? rest.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
-  if (!going.length && !own.length) return
+  const going =
+    orders === stillDue ? stillDue.filter(line => owed.some(one => one.line === line && !one.isAwaited)) : orders
+  if (!going.length && !toSend.length) return
   const oem = going.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
   const product = going.length - oem
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
-  if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
-    const isDraft = own.some(({ status }) => status === 'draft')
+  if (wanted.every(kind => toSend.some(doc => doc.kind === kind))) {
+    const isDraft = toSend.some(({ status }) => status === 'draft')
     const isAgreed = await rnConfirm(
       [
         isDraft
           ? 'Send the paper already raised on this call to the warehouse?'
           : 'Update the paper already raised on this call?',
-        own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
-        `${own.some(doc => !isBesideOlder(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
-        stays,
+        toSend.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
+        `${toSend.some(doc => !isBesideOlder(doc, page.PAPER)) ? 'What the sheet says now is written onto it' : 'It stays as it was raised'}, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+        fixedWords,
       ]
         .filter(Boolean)
         .join('\n\n'),
@@ -81,9 +82,9 @@ export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
       isTwo
         ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
         : 'This raises a document and hands it to the warehouse.',
-      stays,
-      back &&
-        `The ${counted(back, 'line')} coming back ${back > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
+      fixedWords,
+      returnedLines &&
+        `The ${counted(returnedLines, 'line')} coming back ${returnedLines > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
       `The lines can still be changed here until somebody else pulls them; after that, changing anything means voiding ${
         isTwo ? 'BOTH documents and raising them again' : 'the document and raising it again'
       }.`,

@@ -36,7 +36,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
 
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
   const several = open.length > 1
-  const last =
+  const advice =
     open.length > 2
       ? 'Finish the first of them, or void it if this call is being redone, then come back for the others.'
       : several
@@ -47,7 +47,7 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
       `This call has ${counted(open.length, 'document')} still open:`,
       open.map(doc => `  ${docWords(doc)} — ${doc.status}`).join('\n'),
       withOem && 'OEM lines go out on their own OEM slip, so one call often raises two.',
-      last,
+      advice,
     ]
       .filter(Boolean)
       .join('\n\n'),

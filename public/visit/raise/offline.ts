@@ -82,7 +82,7 @@ const payOf = (settings: Settings): string | null => {
  * What the documents are made with. If they were sent and no answer came, the same `paperOf` makes them again for the device: they then have the ids
  * of those that the server may have.
  */
-interface UnansweredPaper {
+interface PaperSource {
   inputs: PaperInputs
   paperOf: ReturnType<typeof paperMaker>
 }
@@ -91,7 +91,7 @@ interface UnansweredPaper {
 const needsRequest = (line: Line): boolean => isAwaited(line, false) && handedOverByOther(line, false) < line.ordered!
 
 /** Checks the order, asks the rep about parts that the van lacks, and reads what the paper is made from. */
-async function prepare(ordered: Line[]): Promise<UnansweredPaper> {
+async function prepare(ordered: Line[]): Promise<PaperSource> {
   if (!ordered.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   const lines = ordered.filter(line => !isAwaited(line, false))
   if (!lines.length) {
@@ -115,21 +115,21 @@ async function prepare(ordered: Line[]): Promise<UnansweredPaper> {
   const inputs = await offlineInputs(billable)
   const mistyped = quantityProblem(billable, inputs)
   if (mistyped) throw refuse(mistyped)
-  const isBilledByMaker = billable
+  const returnedOem = billable
     .filter(({ ordered: qty, product_id }) => qty! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
     .map(({ part_no }) => part_no)
-  if (isBilledByMaker.length)
+  if (returnedOem.length)
     throw refuse(
-      `${isBilledByMaker.join(', ')}: OEM product is billed by the manufacturer, so it cannot go on a credit memo. Set it to 0 here.`,
+      `${returnedOem.join(', ')}: OEM product is billed by the manufacturer, so it cannot go on a credit memo. Set it to 0 here.`,
     )
   return { inputs, paperOf: paperMaker({ inputs, forDelivery: false }) }
 }
 
-async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
-  const { ACCOUNT: account, VISIT: visit, LINES: sheet } = page
+async function holdPaper(sent?: PaperSource): Promise<Outcome> {
+  const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   await stopAtHeld(visit!.id)
   heldCount(visit!.id)
-  const ordered = sheet.filter(line => line.ordered)
+  const ordered = lines.filter(line => line.ordered)
   const { inputs, paperOf } = sent ?? (await prepare(ordered))
   // Documents refer to the lines of the held count, so they are made from those.
   const docs = paperOf(heldCount(visit!.id).payload)
@@ -146,7 +146,7 @@ async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
     {
       account_id: account!.id,
       visitId: visit!.id!,
-      orderSnap: orderSnap(sheet),
+      orderSnap: orderSnap(lines),
       pay: inputs.st && payOf(inputs.st),
       seal: page.VAN_SEAL,
       docs,
@@ -155,7 +155,7 @@ async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
   if (!kept) throw refuse('This device could not keep the documents, so none were made. The count is saved here.')
   await loadHeld()
   await openHeldDocs()
-  const left = ordered.filter(needsRequest).map(({ part_no }) => part_no)
+  const unrequested = ordered.filter(needsRequest).map(({ part_no }) => part_no)
   const unpriced = docs
     .flatMap(doc => doc.lines)
     .filter(({ oem, qty, unit_price }) => !oem && qty > 0 && unit_price === null).length
@@ -163,7 +163,7 @@ async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
     'heldDocMsg',
     [
       `No signal — made ${counted(docs.length, 'document')} on this device. Sign and submit them here.`,
-      left.length && `Special orders left off (they need signal to request): ${left.join(', ')}.`,
+      unrequested.length && `Special orders left off (they need signal to request): ${unrequested.join(', ')}.`,
       otherNote(ordered, false).trim(),
       unpriced &&
         `${unpriced} ${unpriced === 1 ? 'line has' : 'lines have'} no price on this device: the store's price list needs signal.`,
@@ -176,7 +176,7 @@ async function holdPaper(sent?: UnansweredPaper): Promise<Outcome> {
 }
 
 /** Makes the call's paper on the device, after a save that could only be held there. A delivery is refused: the warehouse has to receive it. */
-export async function raiseOffline(forDelivery: boolean, sent?: UnansweredPaper): Promise<Outcome> {
+export async function raiseOffline(forDelivery: boolean, sent?: PaperSource): Promise<Outcome> {
   if ((forDelivery || !sent) && rnUnansweredPaper.has(page.VISIT!.id!)) {
     throw refuse(
       'No signal, and an earlier try on this call got no answer: its documents may exist already, and the warehouse may have them. ' +

@@ -8,6 +8,7 @@ export interface Outcome {
   paper?: PaperView | null
 }
 
+/** `said`: the message for the rep. Blank after a no to a question, and null when the rep knows already. */
 export class Stopped extends Error {
   constructor(readonly said: string | null) {
     super(said ?? '')

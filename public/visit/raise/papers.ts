@@ -8,13 +8,14 @@ import { page } from '../state.ts'
 
 type Saved = Pick<VisitJob, 'head' | 'rows'>
 
-interface Order {
+interface PaperOptions {
   inputs: PaperInputs
   /** The documents go to the warehouse, which pulls the goods, and a driver hands them over. */
   forDelivery: boolean
 }
 
-export function paperMaker({ inputs, forDelivery }: Order): (saved: Saved) => HeldDocument[] {
+/** Answers a function that makes the documents for a saved call. Called again, it gives them the same ids. */
+export function paperMaker({ inputs, forDelivery }: PaperOptions): (saved: Saved) => HeldDocument[] {
   const ids = new Map<string, string>()
   const idOf = (...what: (string | undefined)[]): string => {
     const name = what.join(' ')

@@ -8,7 +8,7 @@ import type { Line } from '../state.ts'
 import { alreadyTold } from './outcome.ts'
 
 export async function confirmPrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
-  const moved = billable.flatMap(line => {
+  const changedPrices = billable.flatMap(line => {
     const { part_no, product_id } = line
     const [shown, now] = [eachOf(line), priceBy.get(keyOf(part_no))]
     // OEM parts are billed by the manufacturer, so our price for them doesn't matter.
@@ -17,12 +17,12 @@ export async function confirmPrices(billable: Line[], { priceBy, prodBy }: Paper
     const gross = Number(now!.container_cost) + Number(now!.incentive_per_container ?? 0)
     return Math.abs(gross - shown) > 0.005 ? `  ${part_no}: ${usd(shown)} → ${usd(gross)}` : []
   })
-  if (!moved.length) return
+  if (!changedPrices.length) return
   forgetPrices()
   const goes = await rnConfirm(
     [
       'The price changed since this screen was loaded:',
-      moved.join('\n'),
+      changedPrices.join('\n'),
       'The invoice will use the NEW prices. The totals on screen are the old ones.',
       'Stop to reopen the call and see them.',
     ].join('\n\n'),

@@ -24,7 +24,7 @@ import { otherNote, requestNote, requestsFor, withoutOthers } from './specials.t
 import { decideOnExisting } from './existing.ts'
 import { openedOutcome, outcomeOf } from './words.ts'
 
-const isImported =
+const importedWords =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
   'Its counts and orders are kept as history and still feed reporting.'
 
@@ -125,7 +125,7 @@ async function raiseFinished(visit: Visit, raise: Raise) {
 
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await stopAtHeld(visit.id)
-  if (visit.source === 'import') throw refuse(isImported)
+  if (visit.source === 'import') throw refuse(importedWords)
   if (!page.READONLY && !boxOf('visitDate').value) {
     tell('sheetMsg', 'A date of call is needed.')
     throw alreadyTold()
@@ -167,17 +167,17 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   stopIfLeft(visit)
   tell('sumMsg', 'Raising…', 'busy')
-  const make = paperMaker({ inputs, forDelivery })
-  const press: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : make(job)) }
-  const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
+  const makeDocs = paperMaker({ inputs, forDelivery })
+  const paperRequest: Raise = { beside, requests, paperOf: job => (stopped || !billable.length ? [] : makeDocs(job)) }
+  const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: paperRequest })
   if (!page.READONLY && !saved) throw alreadyTold()
   const isAllLost = lost.length > 0 && !billable.length
   if (saved?.isHeld) {
     if (stopped) throw stopped
-    return isAllLost ? allLostOutcome(lost) : raiseOffline(forDelivery, { inputs, paperOf: make })
+    return isAllLost ? allLostOutcome(lost) : raiseOffline(forDelivery, { inputs, paperOf: makeDocs })
   }
-  const isChanged = !stopped || lost.length > 0 || requests.length > 0
-  const answer = saved?.raised ?? (isChanged ? await raiseFinished(visit, press) : null)
+  const hasToSend = !stopped || lost.length > 0 || requests.length > 0
+  const answer = saved?.raised ?? (hasToSend ? await raiseFinished(visit, paperRequest) : null)
   const raised = answer && withoutOthers(answer, orderedLines(), forDelivery)
   // Without a document to open the rep stays on the summary, which shows the new requests.
   if (requests.length && !raised?.paper) await loadRequests()
@@ -193,11 +193,11 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     ) + otherNote(orderedLines(), forDelivery)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
   if (!billable.length) {
-    const { note: fixed, failed } = paperNoteOf(raised.followed)
+    const { note: changesNote, failed } = paperNoteOf(raised.followed)
     const why = before.length
       ? 'Everything else is already on a document'
       : 'Only special orders were on this call, so there is no invoice to raise'
-    return { message: `${why}.${note}${fixed}`, isGood: !failed }
+    return { message: `${why}.${note}${changesNote}`, isGood: !failed }
   }
   return outcomeOf(raised, { forDelivery, billable, before, note })
 }

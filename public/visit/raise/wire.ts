@@ -18,15 +18,15 @@ async function raisePaper(forDelivery: boolean): Promise<void> {
   if (isRaising || !isShowing('sum')) return
   isRaising = true
   tell('sheetMsg', '')
-  const at = page.ACCOUNT
+  const account = page.ACCOUNT
   // The summary is locked meanwhile: what is typed now would be missing on the paper.
   const outcome = await withViewLocked('v-sum', () => raiseInvoices(forDelivery)).finally(() => {
     isRaising = false
   })
   // The rep may have gone to another store meanwhile, with the browser's Back for instance.
-  if (page.ACCOUNT?.id !== at?.id) return
+  if (page.ACCOUNT?.id !== account?.id) return
   if (outcome?.paper) {
-    forgetArrivedAt(at!.id)
+    forgetArrivedAt(account!.id)
     // The document's own page draws this copy at once, and then reads the document anew.
     tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: outcome.paper }))
     return goToDoc(outcome.paper.doc.id, outcome.message)

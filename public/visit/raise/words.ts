@@ -22,8 +22,10 @@ function docWords({ kind, product_kind, lines }: CallPaper): string {
   }`
 }
 
+/** What the rep has pressed, and what the call was like then. */
 interface Press {
   forDelivery: boolean
+  /** The lines that the new documents bill. */
   billable: Line[]
   /** The call's paper as it was before the press. */
   before: Paper[]
@@ -50,21 +52,21 @@ const shortWords = (docs: Raised['docs'] = []): string =>
  */
 export function openedOutcome({ docs = [], followed, paper }: Raised, before: Paper[], asked = '', left = ''): Outcome {
   const { note, failed } = paperNoteOf(followed && { ...followed, unasked: [] })
-  const lacks = shortWords(docs) + left
-  const agrees = !failed && !followed?.several.length && !followed?.missing.length && !lacks
-  const sent = docs
+  const shortNote = shortWords(docs) + left
+  const matchesSheet = !failed && !followed?.several.length && !followed?.missing.length && !shortNote
+  const sentTitles = docs
     .filter(one => one.sent)
     .flatMap(({ id }) => paper?.call.find(doc => doc.id === id) ?? [])
     .map(rnDocTitle)
-  const said = sent.length
-    ? `Submitted for delivery — ${sent.join(' and ')} ${sent.length > 1 ? 'are' : 'is'} with the warehouse now${agrees ? ', and says what the sheet says.' : `.${note}`}`
+  const said = sentTitles.length
+    ? `Submitted for delivery — ${sentTitles.join(' and ')} ${sentTitles.length > 1 ? 'are' : 'is'} with the warehouse now${matchesSheet ? ', and says what the sheet says.' : `.${note}`}`
     : docs.some(({ id }) => before.some(doc => doc.id === id && isBesideOlder(doc, before)))
       ? `Saved. The second set of documents stays as it was raised.${note}`
-      : agrees
+      : matchesSheet
         ? `The paper already raised on this call now says what the sheet says.${note || ' Nothing on it needed changing.'}`
         : `Saved.${note}`
   const still = followed?.unasked.length ? ` ${unaskedWords(followed.unasked)}` : ''
-  return { message: `${said}${asked}${lacks}${still}`, isGood: true, paper }
+  return { message: `${said}${asked}${shortNote}${still}`, isGood: true, paper }
 }
 
 export function outcomeOf(raised: Raised, { forDelivery, billable, before, note }: Press): Outcome {
@@ -80,14 +82,14 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
   const [made, existing] = [all.filter(isMade), all.filter(one => !isMade(one))]
   const changed = existing.filter(({ changes }) => changes?.length)
   const others = followed?.docs.filter(({ id }) => !made.some(doc => doc.id === id))
-  const updated = followed ? paperNoteOf({ ...followed, docs: others! }).note : ''
+  const updatedWords = followed ? paperNoteOf({ ...followed, docs: others! }).note : ''
   const existingWords = existing
     .filter(one => !changed.includes(one))
     .map(({ doc }) => {
       const were = doc.lines.length === 1 ? 'was' : 'were'
       return `the ${rnDocName(doc)} already stands for this call (${doc.status}), so its ${counted(doc.lines.length, 'line')} ${were} not raised again`
     })
-  const rest = `${existingWords.length ? ` ${capital(existingWords.join('; '))}.` : ''}${updated}${note}`
+  const restWords = `${existingWords.length ? ` ${capital(existingWords.join('; '))}.` : ''}${updatedWords}${note}`
 
   if (made.length) {
     const credit =
@@ -97,13 +99,13 @@ export function outcomeOf(raised: Raised, { forDelivery, billable, before, note 
     const billed = made.flatMap(({ doc }) => doc.lines)
     const how = forDelivery ? 'Sent to the warehouse' : 'Generated'
     return {
-      message: `${how} — ${made.map(({ doc }) => docWords(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable, billed)}`,
+      message: `${how} — ${made.map(({ doc }) => docWords(doc)).join(' · ')}.${credit}${restWords}${arrivedWords(billable, billed)}`,
       isGood: true,
       paper,
     }
   }
   if (!existing.length || existing.some(({ changes }) => !changes))
-    return { message: `Nothing new to raise.${rest}`, isGood: true }
+    return { message: `Nothing new to raise.${restWords}`, isGood: true }
   return openedOutcome(raised, before, note)
 }
 

@@ -4,7 +4,7 @@ import { isSpecial, keyOf } from '../catalogue.ts'
 import { isBesideOlder, type Special } from '../paper/owed.ts'
 import { isDriven, isThrowCall, page, type Arrival, type Line, type Paper } from '../state.ts'
 
-const sum = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
+const sumQty = (all: { qty: number }[] = []): number => all.reduce((units, { qty }) => units + Number(qty), 0)
 
 /**
  * Who can hand over a special order that has arrived: the rep if it is on the rep's van, a driver if it is in the warehouse. If the distributor keeps
@@ -21,7 +21,7 @@ export function whoHandsOver({ loaded_at, van_id }: Arrival): { rep: boolean; dr
  * Whether the person who hands over a paper's goods has this special order at hand: a driver if `forDelivery` is true, the rep if it is false, either
  * of them if it is undefined.
  */
-function isWith(arrival: Arrival, forDelivery?: boolean): boolean {
+function isAtHand(arrival: Arrival, forDelivery?: boolean): boolean {
   const { rep, driver } = whoHandsOver(arrival)
   return forDelivery === undefined ? rep || driver : forDelivery ? driver : rep
 }
@@ -43,7 +43,7 @@ const isBilled = ({ invoice_id }: Arrival, toUpdate: Paper[] = []): boolean =>
 function isBillable(arrival: Arrival, forDelivery?: boolean, toUpdate?: Paper[]): boolean {
   if (isBilled(arrival, toUpdate)) return true
   const isOver = !arrival.invoice_id && (page.READONLY || page.PAPER.some(doc => isBesideOlder(doc, page.PAPER)))
-  return !isOver && !isTurnDownApproved(arrival) && isWith(arrival, forDelivery)
+  return !isOver && !isTurnDownApproved(arrival) && isAtHand(arrival, forDelivery)
 }
 
 /** Arrived special orders by part. `all`: those of the part's special orders that count here, and `qty`: their units together. */
@@ -54,10 +54,11 @@ const byPart = (arrived: Arrival[]): Map<string, Arrival & { all: Arrival[] }> =
       // those that the store has turned down.
       const wanted = all.filter(({ turndown }) => !turndown)
       const shown = [wanted.filter(({ invoice_id }) => !invoice_id), wanted, all].find(some => some.length)!
-      return [key, { ...shown[0]!, qty: sum(shown), all: shown }]
+      return [key, { ...shown[0]!, qty: sumQty(shown), all: shown }]
     }),
   )
 
+/** The arrived special orders that this call's paper can bill, by part. Those that were handed over already are left out. */
 export const arrivals = (forDelivery?: boolean) =>
   byPart(page.ARRIVED.filter(one => isBillable(one, forDelivery) && !one.isHanded))
 
@@ -85,22 +86,22 @@ export function specialsOf(
   toUpdate?: Paper[],
   arrived = page.ARRIVED,
 ): Map<string, Special> {
-  const known = arrived.filter(one => isBillable(one, forDelivery, toUpdate))
+  const billable = arrived.filter(one => isBillable(one, forDelivery, toUpdate))
   // Once a turn-down is approved, the goods don't count as on their way: if the rep orders the part again, it is requested again. On a finished call
   // nothing is ordered again.
   const closed = page.READONLY ? [] : arrived.filter(isTurnDownApproved)
-  const ids = new Set([...known, ...closed].map(({ id }) => id))
+  const ids = new Set([...billable, ...closed].map(({ id }) => id))
   const coming = new Map([...page.ASKED, ...arrived].filter(({ id }) => !ids.has(id)).map(one => [one.id, one]))
-  const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isWith(one, forDelivery)
+  const isAway = (one: Arrival) => isBilled(one, toUpdate) && !isAtHand(one, forDelivery)
   const unitsOf = (all: { part_no: string; qty: number }[]) => {
     const parts = grouped(all, ({ part_no }) => keyOf(part_no))
-    return (key: string) => sum(parts.get(key))
+    return (key: string) => sumQty(parts.get(key))
   }
   // Goods that the store is about to turn down are used last: a rep who orders the part all the same gets them if there is nothing else.
   const isLast = (one: Arrival) => !!one.turndown && !isBilled(one, toUpdate)
-  const here = unitsOf(known.filter(one => !isAway(one) && !isLast(one)))
-  const last = unitsOf(known.filter(isLast))
-  const away = unitsOf(known.filter(isAway))
+  const here = unitsOf(billable.filter(one => !isAway(one) && !isLast(one)))
+  const last = unitsOf(billable.filter(isLast))
+  const away = unitsOf(billable.filter(isAway))
   const asked = unitsOf([...coming.values()])
   return new Map(
     lines.filter(ordersSpecial).map(({ part_no }) => {

@@ -48,17 +48,17 @@ export function takeOffOrder(
     const lines = page.LINES.filter(line => keyOf(line.part_no) === key && line.ordered! > 0)
     for (const line of lines) line.arrivedFill = 0
     const ordered = lines.reduce((sum, line) => sum + line.ordered!, 0)
-    let rest =
+    let toTakeOff =
       lines.some(isSpecial) || (ordered === unitsOf(orders) && !lines.some(suggestedOrder)) ? unitsOf(orders) : 0
     // What the call owes is computed as though the turn-down were approved already.
     const arrived = page.ARRIVED.map(one =>
       orders.some(({ id }) => id === one.id) ? { ...one, turndown: { ...one.turndown!, status: 'approved' } } : one,
     )
-    const anew = page.PAPER.filter(({ id }) => orders.some(({ invoice_id }) => invoice_id === id))
-    const left = owedOf(lines, anew, undefined, arrived)
-    for (const { line, qty, isAwaited } of left) {
-      const off = isAwaited === isSpecial(line) ? Math.min(rest, qty) : 0
-      rest -= off
+    const toUpdate = page.PAPER.filter(({ id }) => orders.some(({ invoice_id }) => invoice_id === id))
+    const unbilled = owedOf(lines, toUpdate, undefined, arrived)
+    for (const { line, qty, isAwaited } of unbilled) {
+      const off = isAwaited === isSpecial(line) ? Math.min(toTakeOff, qty) : 0
+      toTakeOff -= off
       if (!off) continue
       order(line, toThousandth(line.ordered! - off))
       // The server still has the old quantity. If the rep types that again, it has to be saved anew: only an order that is saved after the turn-down

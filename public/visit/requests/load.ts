@@ -41,7 +41,9 @@ export async function readRequests(account: string, visit: string | null): Promi
     ({ status, refused_at, rn_invoices: doc, rn_special_order_turndowns: turndowns }) =>
       status === 'fulfilled' && (!refused_at || turndowns.length) && (!doc || doc.visit_id === visit),
   )
-  const moments = all.data?.flatMap(order => order.rn_special_order_turndowns.map(({ requested_at }) => requested_at))
+  const turndownTimes = all.data?.flatMap(order =>
+    order.rn_special_order_turndowns.map(({ requested_at }) => requested_at),
+  )
   const own = (all.data ?? []).filter(({ visit_id, refused_at }) => visit && visit_id === visit && !refused_at)
   return {
     arrived: arrived.map(({ rn_invoices: doc, rn_special_order_turndowns: turndowns, ...order }) => ({
@@ -55,7 +57,7 @@ export async function readRequests(account: string, visit: string | null): Promi
       part_no,
       qty: ['declined', 'revoked'].includes(status) ? Infinity : qty,
     })),
-    lastTurndown: moments ? (moments.sort().at(-1) ?? NEVER) : null,
+    lastTurndown: turndownTimes ? (turndownTimes.sort().at(-1) ?? NEVER) : null,
     error: isLive(all) ? null : (all.error?.message ?? 'No signal.'),
   }
 }
@@ -69,9 +71,9 @@ export function keepRequests({ arrived, requests, asked, lastTurndown, error }: 
   page.HEARD_UNTIL = lastTurndown ?? page.HEARD_UNTIL
   const known = new Set(page.ARRIVED.map(({ id }) => id))
   // Once a turn-down is approved, only a sheet that had the goods before still mentions them.
-  const told = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
-  if (!error) return void assign(page, { ARRIVED: told, REQS: byPart(requests), ASKED: asked })
-  const unwanted = new Map(told.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
+  const mentioned = arrived.filter(one => !isTurnDownApproved(one) || wasTurnedDownSince(one) || known.has(one.id))
+  if (!error) return void assign(page, { ARRIVED: mentioned, REQS: byPart(requests), ASKED: asked })
+  const unwanted = new Map(mentioned.flatMap(one => (one.turndown ? [[one.id, one]] : [])))
   page.ARRIVED = [...page.ARRIVED.filter(({ id }) => !unwanted.has(id)), ...unwanted.values()]
 }
 

@@ -20,6 +20,7 @@ import { accountWith, page } from '../state.ts'
 import { asking, tellAway } from '../views.ts'
 import { lastSaveOf } from './persist.ts'
 
+/** The call whose button Cancel was pressed. */
 interface Cancelled {
   id: string
   account_id: string
@@ -89,8 +90,8 @@ async function discardVisit(visit: Cancelled, place: Place, { removable, savedAt
   const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')
   // oxlint-disable-next-line fieldhand/one-way -- discards a call that nobody has saved since the rep was asked
-  const asked = table().delete().eq('id', id)
-  const answer = await (savedAt ? asked.eq('updated_at', savedAt) : asked).select('id')
+  const deletion = table().delete().eq('id', id)
+  const answer = await (savedAt ? deletion.eq('updated_at', savedAt) : deletion).select('id')
   const refused = await deleteRefusal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   const problem = refused && savedAt && answer.data ? 'The call has changed since you opened it.' : refused
   if (problem && !(onlyHere && !answer.status)) {
@@ -164,9 +165,9 @@ function whyInProgress({ docs, removable, owes }: VisitPaper): Markup {
 
 function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
   const { docs, removable, final, requested, lines, savedAt } = paper
-  const { updated_at: known } = visit
-  const isNewer = known && savedAt && Date.parse(savedAt) !== Date.parse(known)
-  const since = html`${requestWords(requested)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
+  const { updated_at: shownSavedAt } = visit
+  const isNewer = shownSavedAt && savedAt && Date.parse(savedAt) !== Date.parse(shownSavedAt)
+  const remarks = html`${requestWords(requested)}${isNewer && html` <b>It was saved again on ${clockOf(savedAt)}</b>, after what you see here.`}`
   if (final.length) {
     return askChoice(
       'This call has paper on it',
@@ -180,7 +181,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
       'This call has paper on it',
       html`Nobody has signed for it: <b>${docNames(removable)}</b>. Discarding this visit
       ${removable.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${removable.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
-      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${since}`,
+      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>${remarks}`,
       [
         ...(fromSheet ? [stayChoice] : []),
         openChoice(),
@@ -207,7 +208,7 @@ function askAbout(visit: Cancelled, fromSheet: boolean, paper: VisitPaper) {
     fromSheet ? 'Leave this visit?' : 'Discard this visit?',
     html`Started ${mdOf(visit.visit_date)}${savedAt && `, last saved ${clockOf(savedAt)}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
-    counted on it</b>, and cannot be undone.${since}`,
+    counted on it</b>, and cannot be undone.${remarks}`,
     [...(fromSheet ? [stayChoice] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
   )
 }
@@ -247,12 +248,12 @@ export async function cancelSheet(): Promise<void> {
   if (!visit || !isThere()) return
   const { id, account_id, visit_date } = visit
   if (id) return cancelSavedVisit({ id, account_id, visit_date, updated_at: visit.known?.at ?? null }, true)
-  const known = lines.filter(line => line.counted !== null).length
+  const countedLines = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
-  const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
+  const typed = `${counted(countedLines, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
   // The rep is also asked if only notes or stock levels were typed, which `sheetChanged` finds.
   if (
-    (known || ordered || sheetChanged()) &&
+    (countedLines || ordered || sheetChanged()) &&
     !(await rnConfirm(
       `${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`,
       { danger: true },

@@ -3,13 +3,13 @@ import {
   afterSending,
   rnChangeHeld,
   rnClashes,
-  rnFixedPaper,
   rnKeepCall,
   rnOutbox,
   rnPaperCopy,
+  rnPaperToCheck,
   rnSendVisitJob,
   rnTrueNow,
-  withHeldCount,
+  withHeldSave,
   withoutHeldShelf,
   type HeldVisit,
   type Raise,
@@ -18,7 +18,7 @@ import {
 } from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { assign } from '../../theme/index.ts'
-import { buildJob, labelOf, shelfOf, takeIdsOf, type VisitJob } from '../call/job.ts'
+import { buildJob, labelOf, shelfChangesOf, takeIdsOf, type VisitJob } from '../call/job.ts'
 import { renewCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { clashWords } from '../clashes.ts'
@@ -44,6 +44,7 @@ interface Saved {
 }
 
 interface Options {
+  /** The list of visits isn't read again after the save. */
   noReload?: boolean
   /** The caller opens the call again afterwards, which reads it anew: the save itself need not. */
   reopens?: boolean
@@ -54,7 +55,7 @@ interface Options {
 }
 type Say = (words: string, tone?: Tone) => void
 
-const heldPaper =
+const heldPaperWords =
   "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
@@ -86,18 +87,18 @@ async function holdOnDevice(
   await loadHeld()
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
-    say(heldPaper)
+    say(heldPaperWords)
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
-  const [{ known }, shelf] = [job, shelfOf(job)]
+  const [{ known }, shelf] = [job, shelfChangesOf(job)]
   if (held) takeIdsOf(job, held.payload, lines)
   else job.parRows = withoutHeldShelf(job).parRows
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   job.waited = true
   // The held count may come from another tab, so this save is merged with it. If it is another call's, and the rep has chosen to begin a new call,
   // the save replaces it instead.
-  if (held && (isOwn || !visit.isAnew)) assign(job, withHeldCount({ ...job, known }, held.payload))
+  if (held && (isOwn || !visit.isAnew)) assign(job, withHeldSave({ ...job, known }, held.payload))
   const label = labelOf(account, job)
   const kept = await (held
     ? rnOutbox.update({ ...held, payload: job, label, at: rnTrueNow(), status: 'held', attempts: 0, lastError: null })
@@ -145,9 +146,9 @@ function noteSaved(visit: Visit, job: VisitJob, saved: Row<'rn_visits'>, at: str
 
 /** A rep may leave a new call and open it again from its draft before its first save is answered. The reopened sheet learns the call's id here. */
 function giveIdToReopened({ id, newId }: Visit, isHeld: boolean): void {
-  const again = page.VISIT
-  if (!again || again.id || again.newId !== newId) return
-  again.id = id
+  const reopened = page.VISIT
+  if (!reopened || reopened.id || reopened.newId !== newId) return
+  reopened.id = id
   page.BORN_HERE &&= isHeld
 }
 
@@ -165,7 +166,7 @@ async function save(
   }
   await loadHeld()
   if (HELD.length && orderDiffers(visit.id, lines)) {
-    tell(msg, heldPaper)
+    tell(msg, heldPaperWords)
     return null
   }
   const isHere = () => page.VISIT === visit
@@ -175,7 +176,7 @@ async function save(
   }
   say('Saving…', 'busy')
   const draftTime = draftFlush()
-  let saved = sheetSnapshot()
+  let sentSheet = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // If the rep saves again before the answer comes, the second save has to count as the later one.
@@ -192,18 +193,18 @@ async function save(
   } else {
     noteSaved(visit, job, answer.saved, answer.merged ? null : answer.saved.updated_at)
     // If the rep has typed nothing since, the sheet counts as saved, also after `clearShelfMarks` has changed its lines.
-    const isSame = isHere() && sheetSnapshot() === saved
+    const isUntouched = isHere() && sheetSnapshot() === sentSheet
     clearShelfMarks(lines, job, answer.shelf)
-    if (isSame) saved = sheetSnapshot()
+    if (isUntouched) sentSheet = sheetSnapshot()
     if (!answer.raised?.docs?.length) paper = paperNoteOf(answer.followed)
     // Whether the rep reads on this screen what happened to the paper. If not, the Visits list will say it.
     const isTold = isHere() && (tells || !!answer.raised?.docs?.length)
-    rnFixedPaper.note(answer.saved, isTold ? null : answer.followed)
+    rnPaperToCheck.note(answer.saved, isTold ? null : answer.followed)
     if (isHere() && tells) paper.note += clashWords(answer.clashes)
     else rnClashes.note(answer.saved, answer.clashes)
   }
   giveIdToReopened(visit, !!answer.offline)
-  if (isHere()) markSheetSaved(saved)
+  if (isHere()) markSheetSaved(sentSheet)
   settleDraft(visit, draftTime)
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return { isHeld: true, paper }
@@ -221,10 +222,10 @@ export const readInBackground = ({ account_id, id }: Visit, noReload = false): P
   Promise.all([renewCopy(account_id, id!), noReload || loadAll()])
 
 let lastSave: Promise<unknown> = Promise.resolve()
-const saves = new Map<string, Promise<unknown>>()
+const lastSaves = new Map<string, Promise<unknown>>()
 
 /** The store's last save, which may be under way. A call is discarded only after it: a save that arrived later would bring the call back. */
-export const lastSaveOf = (account: string): Promise<unknown> | undefined => saves.get(account)
+export const lastSaveOf = (account: string): Promise<unknown> | undefined => lastSaves.get(account)
 
 /** Saves the open call. Saves run one after another, so that the newest state of a call arrives last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
@@ -234,6 +235,6 @@ export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: 
     page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null,
   )
   lastSave = next.catch(() => {})
-  if (account) saves.set(account.id, lastSave)
+  if (account) lastSaves.set(account.id, lastSave)
   return next
 }

@@ -18,7 +18,8 @@ const screenful = 18
  * How many milliseconds the rows after the first `screenful` wait. Drawing them takes an old tablet a third of a second, in which it answers no
  * press. Presses that come within this time are answered first.
  */
-const breath = 100
+const restDelay = 100
+/** How often the sheet was drawn. What an earlier drawing has still to add is dropped. */
 let drawings = 0
 
 /**
@@ -34,10 +35,10 @@ export function renderSheet({ comesIn = false } = {}): void {
   draw($('sheetHead'), isThrow ? throwHead() : sheetHead())
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows(0, isLong ? screenful : undefined))
   $('sheetNone').hidden = page.LINES.length > 0
-  const wantsShelf = isThrow ? '' : ' Its lines come from the account’s shelf: Products / Pricing on its record.'
+  const shelfHint = isThrow ? '' : ' Its lines come from the account’s shelf: Products / Pricing on its record.'
   $('sheetNone').textContent = page.READONLY
     ? 'Nothing was counted or ordered on this call.'
-    : `Nothing on this sheet yet. Add a part below.${wantsShelf}`
+    : `Nothing on this sheet yet. Add a part below.${shelfHint}`
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
     $('legend').hidden = true
@@ -53,7 +54,7 @@ export function renderSheet({ comesIn = false } = {}): void {
     // If the sheet was drawn again since, it has all its rows.
     if (drawing === drawings) addRows(sheetRows(screenful))
   }
-  if (isLong) afterPaint(() => setTimeout(drawOthers, breath))
+  if (isLong) afterPaint(() => setTimeout(drawOthers, restDelay))
   else clipFarRows(rowsNow())
 }
 
@@ -136,26 +137,26 @@ function sumsOfCall() {
   }
   for (const line of page.LINES) if (line.ordered) add(line, line.ordered)
   const isBilled = page.READONLY && page.PAPER.length > 0
-  return { ...all, ...(isBilled && billed()), isBilled }
+  return { ...all, ...(isBilled && billedSums()), isBilled }
 }
 
 /** What a finished call has sold is what its paper bills, whatever the prices are by now. */
-function billed() {
-  const on = (kind: string, total: 'invoice_total' | 'incentive_total') =>
+function billedSums() {
+  const totalOf = (kind: string, total: 'invoice_total' | 'incentive_total') =>
     totOf(
       page.PAPER.filter(doc => doc.kind === kind),
       total,
     )
-  const sale = on('product', 'invoice_total')
-  return { sale, net: sale - on('product', 'incentive_total'), credit: -on('credit', 'invoice_total') }
+  const sale = totalOf('product', 'invoice_total')
+  return { sale, net: sale - totalOf('product', 'incentive_total'), credit: -totalOf('credit', 'invoice_total') }
 }
 
 export function totals(): void {
   const isThrow = isThrowCall()
   const { sale, net, returning, credit, items, ordered, isBilled } = sumsOfCall()
-  const known = page.LINES.filter(line => line.counted !== null).length
+  const countedLines = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow
-  writeTotal('totCounted', `${known} of ${page.LINES.length}`, 'counted')
+  writeTotal('totCounted', `${countedLines} of ${page.LINES.length}`, 'counted')
   writeTotal(
     'totItems',
     tidy(items),

@@ -6,13 +6,13 @@ import { shortDate, tidyCount } from '../figures.ts'
 import { showMoreHistory } from '../history.ts'
 import { HISTORY_STEP, page, type Line } from '../state.ts'
 
-const isFull = () => device.read('rn.histFull') !== 'off'
+const showsAllColumns = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
 /** On a tablet, the rep can choose to see only this many columns of past calls. */
-const few = 3
-const columnClass = (i: number) => (i < few ? 'hist' : 'hist beyond')
+const fewColumns = 3
+const columnClass = (i: number) => (i < fewColumns ? 'hist' : 'hist beyond')
 
 export const pastHeads = (): Markup =>
   html`${page.PAST.map(
@@ -32,17 +32,17 @@ export function pastCells({ part_no }: Line): Markup {
 
 /** Says how many past calls show, with buttons for more and fewer. */
 function pastControls(): Markup {
-  const read = page.PAST.length
-  const shown = isNarrow() && !isFull() ? Math.min(few, read) : read
-  const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - read)
-  return html`<span>${shown === read ? `Showing ${read} of ${page.HISTORY_TOTAL}.` : `Showing ${shown} of the ${read} read of ${page.HISTORY_TOTAL}.`}</span>
-    ${isNarrow() && read > few && html`<button type="button" class="btn sm" data-full>${isFull() ? `Just ${few} columns` : `All ${counted(read, 'column')}`}</button>`}
+  const readCalls = page.PAST.length
+  const shownColumns = isNarrow() && !showsAllColumns() ? Math.min(fewColumns, readCalls) : readCalls
+  const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - readCalls)
+  return html`<span>${shownColumns === readCalls ? `Showing ${readCalls} of ${page.HISTORY_TOTAL}.` : `Showing ${shownColumns} of the ${readCalls} read of ${page.HISTORY_TOTAL}.`}</span>
+    ${isNarrow() && readCalls > fewColumns && html`<button type="button" class="btn sm" data-full>${showsAllColumns() ? `Just ${fewColumns} columns` : `All ${counted(readCalls, 'column')}`}</button>`}
     ${more > 0 && html`<button type="button" class="btn sm" data-more="${HISTORY_STEP}">+ ${more} more</button>`}
-    ${read > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
+    ${readCalls > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
 }
 
 export function drawPastControls(): void {
-  $('sheet').classList.toggle('histfull', isFull())
+  $('sheet').classList.toggle('histfull', showsAllColumns())
   // A phone has no room for the columns of past calls.
   $('legend').hidden = !page.PAST.length || isPhone()
   $('historyControls').hidden = !page.HISTORY_TOTAL || isPhone()
@@ -59,7 +59,7 @@ export function wirePast(redraw: () => void): void {
     const button = (event.target as Element).closest('button')
     if (!button) return
     if (button.dataset.more) return void showMore(Number(button.dataset.more)).then(redraw)
-    device.write('rn.histFull', isFull() ? 'off' : 'on')
+    device.write('rn.histFull', showsAllColumns() ? 'off' : 'on')
     drawPastControls()
   })
   matchMedia('(max-width: 900px)').addEventListener('change', drawPastControls)

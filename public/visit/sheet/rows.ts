@@ -8,6 +8,7 @@ import { page, type Line } from '../state.ts'
 import { pastCells, pastHeads } from './past.ts'
 import { availLine } from './van.ts'
 
+/** The button that takes a part off the store's shelf, or keeps it after all. */
 export function dropChip(line: Line): Markup | false {
   if (page.READONLY) return false
   const chip = (words: string, title: string, on = false) =>
@@ -46,7 +47,7 @@ export const notesOf = (line: Line): Markup => {
 }
 
 function row(line: Line, i: number): Markup {
-  const off = (isOff: boolean) => isOff && html` disabled`
+  const disabledIf = (isOff: boolean) => isOff && html` disabled`
   const about = `of ${line.part_no}`
   return html`<tr data-line="${i}" class="${rowClass(line)}">
     <td class="part"><b>${line.part_no}</b> <span class="chip">${dropChip(line)}</span>${
@@ -54,12 +55,12 @@ function row(line: Line, i: number): Markup {
     }<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
       class="num parnum${line.parChanged && ' changed'}" value="${line.par_at_visit}" title="Stock level -- click to change it"
-      placeholder=" " aria-label="Stock level ${about}"${off(page.READONLY)}></td>
+      placeholder=" " aria-label="Stock level ${about}"${disabledIf(page.READONLY)}></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" data-box="count" class="num" value="${line.counted}"
-      title="What is on the shelf. Part of a container is fine — 0.5 is half a bottle." aria-label="Count ${about}"${off(page.READONLY)}></td>
+      title="What is on the shelf. Part of a container is fine — 0.5 is half a bottle." aria-label="Count ${about}"${disabledIf(page.READONLY)}></td>
     <td class="n fill">${fillOf(line)}</td>
     <td class="n"><input type="number" step="any" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
-      title="${orderTitle(line)}" aria-label="Order ${about}"${off(page.READONLY || lockedFor(line))}></td>
+      title="${orderTitle(line)}" aria-label="Order ${about}"${disabledIf(page.READONLY || lockedFor(line))}></td>
     ${pastCells(line)}</tr>`
 }
 

@@ -27,6 +27,7 @@ function followCount(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
 }
 
+/** Marks a part to come off the shelf with the next save, or to stay after all. A part that was added on this call goes at once. */
 function drop(i: number): void {
   const line = page.LINES[i]!
   draftSave()
@@ -58,18 +59,18 @@ function addPartLine(): void {
     )
   const typedQty = numberIn(boxOf('addQty').value)
   const qty = typedQty && Math.round(typedQty)
-  const there = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
-  const refused = refusedReturn({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + (qty ?? 0) })
+  const existing = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
+  const refused = refusedReturn({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + (qty ?? 0) })
   if (refused) return say(refused, true)
-  if (qty && lockedFor({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + qty })) {
+  if (qty && lockedFor({ part_no: product.part_no, ordered: (existing?.ordered ?? 0) + qty })) {
     return say(
       `${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`,
       true,
     )
   }
-  if (there) {
-    if (qty) assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
-    say(`${there.part_no} is already on this call${qty ? ` — now ${there.ordered}` : ''}.`)
+  if (existing) {
+    if (qty) assign(existing, { ordered: (existing.ordered ?? 0) + qty, edited: true })
+    say(`${existing.part_no} is already on this call${qty ? ` — now ${existing.ordered}` : ''}.`)
   } else {
     const isThrow = isThrowCall()
     page.LINES.push({
@@ -89,7 +90,7 @@ function addPartLine(): void {
   boxOf('addPart').value = boxOf('addQty').value = ''
   draftSave()
   renderSheet()
-  rowOf(there ? page.LINES.indexOf(there) : page.LINES.length - 1)?.scrollIntoView({ block: 'nearest' })
+  rowOf(existing ? page.LINES.indexOf(existing) : page.LINES.length - 1)?.scrollIntoView({ block: 'nearest' })
   boxOf('addPart').focus()
 }
 

@@ -49,8 +49,8 @@ export const countHint = (): string =>
 
 /** Says that a special order of the part has arrived, and who brings it, with a button to turn it down. */
 function arrivalLine(line: Line): Markup | null {
-  const here = arrivedFor(line)
-  const arrival = here ?? awayFor(line)
+  const billable = arrivedFor(line)
+  const arrival = billable ?? awayFor(line)
   if (!arrival) return null
   if (arrival.turndown) {
     const state = arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'
@@ -60,19 +60,19 @@ function arrivalLine(line: Line): Markup | null {
   const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || lockedFor(line)
   // Some of the arrived units may be in the warehouse, and others on the van.
-  const there = arrival.all.filter(one => !one.invoice_id && !whoHandsOver(one).rep)
-  const inBuilding = there.reduce((sum, one) => sum + Number(one.qty), 0)
-  const whereItIs = !here
+  const inWarehouse = arrival.all.filter(one => !one.invoice_id && !whoHandsOver(one).rep)
+  const warehouseUnits = inWarehouse.reduce((sum, one) => sum + Number(one.qty), 0)
+  const whereItIs = !billable
     ? 'not on this van yet'
-    : there.length === arrival.all.length
+    : inWarehouse.length === arrival.all.length
       ? 'in the warehouse, goes out with the delivery'
-      : there.length
-        ? `${tidy(inBuilding)} in the warehouse, ${tidy(Number(arrival.qty) - inBuilding)} on the van`
+      : inWarehouse.length
+        ? `${tidy(warehouseUnits)} in the warehouse, ${tidy(Number(arrival.qty) - warehouseUnits)} on the van`
         : !arrival.invoice_id && !whoHandsOver(arrival).driver && isDriven() && isSpecial(line)
           ? 'on the van, goes on your own invoice'
           : 'goes on this invoice'
-  return html`<span class="${here ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${whereItIs}</span>
-    ${here && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
+  return html`<span class="${billable ? 'good' : 'gold'}">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, ${whereItIs}</span>
+    ${billable && !line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
     ${
       !page.READONLY &&
       !isLocked() &&

@@ -21,9 +21,9 @@ interface Label {
 
 const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
 
-function labelOf(over: Short[]): Label {
-  if (over.length) {
-    const parts = over.map(({ part_no }) => part_no).join(', ')
+function labelOf(tooShort: Short[]): Label {
+  if (tooShort.length) {
+    const parts = tooShort.map(({ part_no }) => part_no).join(', ')
     const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — ${countHint()} first`
     return { words: 'Generate invoice', title }
   }
@@ -38,12 +38,12 @@ function labelOf(over: Short[]): Label {
       title: `${paperWords}${page.PAPER.length ? '; what already stands on this call is left as it is' : ''}`,
     }
   }
-  const open = page.PAPER.filter(
+  const openDocs = page.PAPER.filter(
     doc => doc.status !== 'signed' && !doc.pulled_at && (isInked(doc) || !inOthersHands(doc)),
   )
-  const next = open.find(({ status }) => status === 'draft') ?? open[0]
+  const next = openDocs.find(({ status }) => status === 'draft') ?? openDocs[0]
   if (next) {
-    const more = open.length > 1 ? ` · then ${open.length - 1} more` : ''
+    const more = openDocs.length > 1 ? ` · then ${openDocs.length - 1} more` : ''
     if (isInked(next))
       return {
         words: `Submit ${rnDocName(next)}${more}`,
@@ -86,18 +86,22 @@ function labelOf(over: Short[]): Label {
 let SUM_OVER: Short[] = []
 
 /**
- * Writes onto the summary's main button what a press will do. `over`: the parts of which the van is short by more than the distributor allows; if it
- * is left out, those given last.
+ * Writes onto the summary's main button what a press will do. `tooShort`: the parts of which the van is short by more than the distributor allows; if
+ * it is left out, those given last.
  */
-export function sumAction(over = SUM_OVER): void {
-  SUM_OVER = over
-  const order = sumLines().filter(line => line.ordered && !isAwaited(line))
+export function sumAction(tooShort = SUM_OVER): void {
+  SUM_OVER = tooShort
+  const orderedLines = sumLines().filter(line => line.ordered && !isAwaited(line))
   const button = $<HTMLButtonElement>('sumInvoice')
-  const { words, title } = labelOf(over)
+  const { words, title } = labelOf(tooShort)
   if (button.textContent !== words) button.textContent = words
   button.title = title
   const isImported = page.VISIT?.source === 'import'
   $('sumWh').hidden =
-    page.READONLY || isImported || isDriven() || page.PAPER.length > 0 || !order.some(({ ordered }) => ordered! > 0)
+    page.READONLY ||
+    isImported ||
+    isDriven() ||
+    page.PAPER.length > 0 ||
+    !orderedLines.some(({ ordered }) => ordered! > 0)
   button.classList.toggle('go', $('sumDeliver').hidden && !button.disabled)
 }

@@ -14,30 +14,30 @@ import { toBill } from './order.ts'
 const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line) || isOnPaper(line)
 
 /** How many units are in a case; null if the case doesn't matter. Thrown-away goods are counted by the piece. */
-const orderedBy = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
+const caseSizeOf = (line: Line): number | null => (isThrowCall() ? null : caseOf(line))
 
 export const casesCell = (line: Line): string => {
-  const [qty, size] = [toBill(line), orderedBy(line)]
+  const [qty, size] = [toBill(line), caseSizeOf(line)]
   return size && qty > 0 ? `${tidyCount(qty / size)} of ${size}/case` : '—'
 }
 
 /** Buttons that change a line's quantity: to whole cases, or from a sale to a return of as many units, and back. */
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
-  const [qty, size] = [line.ordered ?? 0, orderedBy(line)]
-  const turn =
+  const [qty, size] = [line.ordered ?? 0, caseSizeOf(line)]
+  const turnButton =
     !isOem(line) &&
     qty !== 0 &&
     (qty < 0
       ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
       : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
-  if (!size || qty < 0) return html`${turn}`
+  if (!size || qty < 0) return html`${turnButton}`
   // This note comes after the arrows, so that they don't move under a finger when it appears.
   const exactly =
     qty > 0 &&
     qty % size === 0 &&
     html`<span class="muted">${tidyCount(qty / size)} case${qty !== size && 's'} exactly</span>`
-  return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
+  return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turnButton}`
 }
 
 function eachCell(line: Line): Markup {

@@ -23,12 +23,12 @@ function roundCases(): number {
     // A line isn't rounded while the rep is in its box, but when the box is left.
     if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!
-    const whole =
+    const roundedQty =
       isOem(line) && !lockedFor(line) && !isFixed(line) && line.ordered! > 0
         ? snapToCase(line.ordered!, caseOf(line))
         : line.ordered
-    if (whole === line.ordered) continue
-    assign(line, { ordered: whole, edited: true })
+    if (roundedQty === line.ordered) continue
+    assign(line, { ordered: roundedQty, edited: true })
     n += 1
   }
   return n

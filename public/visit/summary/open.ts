@@ -19,10 +19,10 @@ export function backToSheet(): void {
 
 /** Shows the button Submit for delivery, or says why it is missing at a store that is marked Delivered. */
 function offerDelivery(): void {
-  const isWorked = !page.READONLY && page.VISIT!.source !== 'import' && page.ACCT_DELIVERS
-  const takesOrders = page.DELIVERY === 'rep_orders'
-  $('sumDeliver').hidden = !isWorked || !isDriven()
-  $('sumNoDeliver').hidden = !isWorked || takesOrders
+  const mayBeDelivered = !page.READONLY && page.VISIT!.source !== 'import' && page.ACCT_DELIVERS
+  const areDeliveriesOn = page.DELIVERY === 'rep_orders'
+  $('sumDeliver').hidden = !mayBeDelivered || !isDriven()
+  $('sumNoDeliver').hidden = !mayBeDelivered || areDeliveriesOn
   $('sumNoDeliver').textContent = $('sumNoDeliver').hidden
     ? ''
     : `${page.ACCOUNT!.name} is marked Delivered, but territory ${
@@ -37,12 +37,13 @@ export const savedWords = (): string =>
     ? 'Saved — Submit for delivery sends it to the warehouse.'
     : 'Saved — it will show up when you build a load.'
 
-const nothingYet = 'Nothing is ordered yet — the summary is the order.'
+const nothingOrdered = 'Nothing is ordered yet — the summary is the order.'
 /** Clears the message that nothing is ordered yet when the rep goes on with the sheet: it may not be true any more. */
 function clearOldMessage(): void {
-  if ($('sheetMsg').textContent === nothingYet) tell('sheetMsg', '')
+  if ($('sheetMsg').textContent === nothingOrdered) tell('sheetMsg', '')
 }
 
+/** When the rep last typed on the sheet. */
 let typedAt = 0
 
 /** Waits until the rep has stopped typing on the sheet, so that the summary doesn't come up in the middle of a figure. */
@@ -51,7 +52,7 @@ async function untilTypingStops(since: number): Promise<void> {
 }
 
 async function open(): Promise<void> {
-  const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
+  const [isWanted, wasShowing, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
   // Since the call was opened, the store may have signed for lines on another device: they can't be changed any more. Special orders may have
   // arrived: they are billed now, and not requested again.
@@ -59,13 +60,13 @@ async function open(): Promise<void> {
   await untilTypingStops(askedAt)
   if (!isWanted()) return
   // If the rep has typed on the summary while all this was read, the summary isn't drawn again.
-  if (isThere && isTyped()) return
+  if (wasShowing && isTyped()) return
   if (!sortOrder()) {
     // Nothing is ordered any more, for instance because the store has turned the goods down on another device. So the sheet is drawn again.
     redrawRows()
     totals()
-    if (isThere) show('sheet')
-    return tell('sheetMsg', nothingYet)
+    if (wasShowing) show('sheet')
+    return tell('sheetMsg', nothingOrdered)
   }
   clearOldMessage()
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
@@ -83,7 +84,7 @@ async function open(): Promise<void> {
   $('sumHist').hidden = !isImported
   tell('sumMsg', '')
   renderSummary(true)
-  if (!isThere) show('sum')
+  if (!wasShowing) show('sum')
 }
 
 export const wireOpening = (): void =>

@@ -4,17 +4,17 @@ import { isSpecial } from '../catalogue.ts'
 import { isFixed, owedOf, paperForSaves, type Owed } from '../paper/status.ts'
 import { page, type Line } from '../state.ts'
 
-const owes = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
-const units = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
+const owedFor = (line: Line): Owed[] => owedOf(page.LINES, paperForSaves()).filter(one => one.line === line)
+const unitsOf = (all: Owed[]): number => all.reduce((sum, { qty }) => sum + qty, 0)
 
 /** How many units of a line the next press bills or requests. What is on paper that the rep can't change any more doesn't count. */
-export const toBill = (line: Line): number => (isFixed(line) ? units(owes(line)) : (line.ordered ?? 0))
+export const toBill = (line: Line): number => (isFixed(line) ? unitsOf(owedFor(line)) : (line.ordered ?? 0))
 
 /** The lines of the summary. `ordered` is what the next press bills or requests; `due` leaves out special orders that haven't arrived. */
 export const sumLines = (): (Line & { due: number })[] =>
   page.SUM.map(i => page.LINES[i]!).map(line => {
     const ordered = toBill(line)
-    return { ...line, ordered, due: isSpecial(line) ? units(owes(line).filter(one => !one.isAwaited)) : ordered }
+    return { ...line, ordered, due: isSpecial(line) ? unitsOf(owedFor(line).filter(one => !one.isAwaited)) : ordered }
   })
 
 /**

@@ -45,6 +45,7 @@ function vanWords(shorts: Short[], tooShort: Short[]): string {
   }; you will be asked when you invoice.`
 }
 
+/** Says on the summary what the van lacks, or what was rounded. Without notes the line is hidden. */
 export function sayBlock(...notes: string[]): void {
   $('sumBlock').textContent = notes.filter(Boolean).join('   ')
   $('sumBlock').hidden = !$('sumBlock').textContent

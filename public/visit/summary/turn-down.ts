@@ -13,11 +13,11 @@ import { distributorOf, page, type Line } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { redrawSum, renderSummary } from './draw.ts'
 import { sortOrder } from './order.ts'
-import { order as orderInSummary } from './typed.ts'
+import { setSumOrder } from './typed.ts'
 
 function setOrder(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
-  if (isShowing('sum')) return orderInSummary(i, qty)
+  if (isShowing('sum')) return setSumOrder(i, qty)
   assign(line, { ordered: qty, edited: true })
   draftSave()
   redrawRow(i)
@@ -64,11 +64,11 @@ async function turnDownLine(line: Line): Promise<void> {
   for (const one of itsLines) if (!one.ordered) one.edited = isSpecial(one)
   const left = units()
   if (left === before) (isShowing('sum') ? redrawSum : redrawRow)(page.LINES.indexOf(line))
-  const off = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
+  const offWords = left ? `${line.part_no} stays ordered, ${tidy(left)} of it` : `${line.part_no} is off this invoice`
   lastMessage =
     turndown.status === 'approved'
-      ? `Turned down — ${off} and the special order is closed.`
-      : `Turn-down asked — ${off}; the special order closes when it is approved in Requests.`
+      ? `Turned down — ${offWords} and the special order is closed.`
+      : `Turn-down asked — ${offWords}; the special order closes when it is approved in Requests.`
   // When no line is left on the summary, the sheet shows instead.
   tell(isShowing('sum') ? 'sumMsg' : 'sheetMsg', lastMessage, 'ok')
 }

@@ -21,7 +21,7 @@ function dropSumRow(i: number): void {
 }
 
 /** Sets the quantity of a line after a press on one of its buttons. */
-export function order(i: number, qty: number): void {
+export function setSumOrder(i: number, qty: number): void {
   assign(page.LINES[i]!, { ordered: qty, edited: true })
   draftSave()
   if (!qty) return dropSumRow(i)
@@ -44,11 +44,11 @@ function onDone(i: number, box: HTMLInputElement): void {
 
 export function wireSummaryRows(): void {
   const rows = $('sumRows')
-  const at = (target: EventTarget | null) =>
+  const lineIndex = (target: EventTarget | null) =>
     Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  wireGridKeys(rows, { onDone: box => onDone(at(box), box) })
+  wireGridKeys(rows, { onDone: box => onDone(lineIndex(box), box) })
   rows.addEventListener('input', ({ target }) => {
-    const i = at(target)
+    const i = lineIndex(target)
     assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
     redrawSum(i)
   })
@@ -56,10 +56,10 @@ export function wireSummaryRows(): void {
     const chip = (target as Element).closest<HTMLButtonElement>(
       '[data-turn], [data-rn-case], [data-ask], [data-change]',
     )
-    const i = at(target)
+    const i = lineIndex(target)
     const line = page.LINES[i]
     if (!chip || !line) return
-    if (chip.dataset.rnCase !== undefined) return order(i, Number(chip.dataset.rnCase))
+    if (chip.dataset.rnCase !== undefined) return setSumOrder(i, Number(chip.dataset.rnCase))
     if (chip.dataset.change) return void editRequest(chip.dataset.change)
     if (chip.dataset.ask !== undefined) {
       chip.disabled = true
@@ -67,6 +67,6 @@ export function wireSummaryRows(): void {
         chip.disabled = false
       })
     }
-    if (line.ordered && !isOem(line)) order(i, -line.ordered)
+    if (line.ordered && !isOem(line)) setSumOrder(i, -line.ordered)
   })
 }

@@ -55,11 +55,11 @@ function shownButtons({
   const { deliver, pullOrders } = page.CAN
   const isOpen = status !== 'signed'
   // A line holds its price, so a login that may not see prices can't change lines either.
-  const isShortable =
+  const mayNoteShort =
     status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
   return {
     dropPull: pullOrders && isOpen && !(signed && pulled_at),
-    dropShort: pullOrders && isShortable,
+    dropShort: pullOrders && mayNoteShort,
     dropSign: deliver && isOpen && !signed,
     dropDone: deliver && isOpen && !!signed,
   }

@@ -1,5 +1,5 @@
 // Opens a delivery, reads it again after each act, and says what became of the act.
-import { client, newest, tell, withViewLocked as actingIn, type Tone } from '../../page/index.ts'
+import { client, newest, tell, withViewLocked, type Tone } from '../../page/index.ts'
 import { $, assign } from '../../theme/index.ts'
 import { whyGone } from '../round/gone.ts'
 import { loadRound } from '../round/read.ts'
@@ -19,12 +19,12 @@ const load = newest(
   async ([doc, lines, letterhead], id) => {
     const before = page.DROP?.id === id ? page.DROP : null
     const listed = page.ROUND.find(one => one.id === id)
-    const said = unreadWords()
+    const unreadBefore = unreadWords()
     page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null, mark: null } : null)) : doc.data
     page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
     page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
     page.LETTERHEAD = letterhead
-    if (!page.DROP_UNREAD) removeMessage(said)
+    if (!page.DROP_UNREAD) removeMessage(unreadBefore)
     if (page.DROP) await changed('drop')
     return !page.DROP_UNREAD
   },
@@ -47,12 +47,12 @@ export const removeLater = (words: string): void => void setTimeout(removeMessag
 
 export const unreadWords = (): string => `Could not read the delivery: ${page.DROP_UNREAD}`
 
-export const withDropLocked = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
+export const withDropLocked = <T>(work: () => Promise<T>): Promise<T> => withViewLocked('v-drop', work)
 
 /** Opens a delivery. `line`: the id of the message line that says why, if that fails. */
 export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   tell('roundMsg', '')
-  await actingIn(document.querySelector('.view.on')!.id, () => load(id))
+  await withViewLocked(document.querySelector('.view.on')!.id, () => load(id))
   if (page.DROP && page.DROP.id !== id) return
   if (!page.DROP) {
     if (page.CAN.deliver) void loadRound()

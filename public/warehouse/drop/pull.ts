@@ -1,23 +1,25 @@
 // The warehouse's part of a delivery: marking it as pulled, and noting what was short before anybody signs for it.
 import { client } from '../../page/index.ts'
 import { rnShortPick } from '../../session/index.ts'
-import { pullOf } from '../pulled.ts'
+import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
 import { nameOf } from './draw.ts'
 import { CHANGED_WORDS, noteSaved, readAfterAct, removeLater, say, sayFailed, withDropLocked } from './open.ts'
 
 /** Marks a delivery as pulled. If it is marked already, takes that back. */
 export async function pullDelivery(): Promise<void> {
-  const { id, pulled_at, pulled_by: before } = page.DROP!
+  const { id, pulled_at, pulled_by: pulledBefore } = page.DROP!
   const pulled_by = pulled_at ? null : page.ME!.id!
   // oxlint-disable-next-line fieldhand/one-way -- marks a delivery as pulled, or takes that back
   const change = client
     .from('rn_delivery_queue')
-    .update(pulled_by ? pullOf(page.DROPLINES, pulled_by) : { pulled_by })
+    .update(pulled_by ? pulledColumns(page.DROPLINES, pulled_by) : { pulled_by })
     .eq('id', id)
     .eq('status', 'ordered')
   const { data, error, status } = await withDropLocked(async () =>
-    (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'),
+    (pulledBefore ? change.eq('pulled_by', pulledBefore) : change.is('pulled_by', null)).select(
+      'id, pulled_at, pulled_by',
+    ),
   )
   if (error && status) return say(id, `Could not record it: ${error.message}`)
   const [pulledRow] = data ?? []
@@ -27,12 +29,13 @@ export async function pullDelivery(): Promise<void> {
 
   // If an answer was lost, now or at an earlier press, the delivery on file tells whether the mark was saved.
   const now = page.DROP
-  const isSo = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
-  if (pulledRow || isSo) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
+  const isAsWanted = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
+  if (pulledRow || isAsWanted) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
   else if (error) sayFailed(id, `Could not record it: ${error.message}`)
   else removeLater(CHANGED_WORDS)
 }
 
+/** Notes which parts the warehouse was short of. */
 export async function shortPick(): Promise<void> {
   const drop = page.DROP!
   const { id } = drop

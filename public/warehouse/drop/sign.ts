@@ -1,6 +1,6 @@
 // The customer signs, on the screen or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
-import { client, mayGoUnpriced, signBox, withDialogLocked, type SignBox } from '../../page/index.ts'
+import { client, maySignUnpriced, signBox, withDialogLocked, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -10,7 +10,7 @@ import { savePo } from './po.ts'
 
 const CHANGED_WORDS = 'This order changed under you — reloading.'
 
-let box: SignBox
+let signArea: SignBox
 /** The delivery that is being signed. `ink_id` stays the same until there is an answer, so that a signature that is sent again counts once. */
 let signing = { id: '', mark: '', ink_id: '' }
 /** Whether an answer was lost: the delivery behind the dialog may then be signed already. */
@@ -23,26 +23,26 @@ export async function openSign(): Promise<void> {
   if (drop?.id !== id) return
   if (page.DROP_UNREAD) return say(id, unreadWords())
   if (!isToSign(drop)) return sayChanged(id, CHANGED_WORDS)
-  if (drop.may_see_prices !== false && !(await mayGoUnpriced([{ ...drop, lines: page.DROPLINES }]))) return
+  if (drop.may_see_prices !== false && !(await maySignUnpriced([{ ...drop, lines: page.DROPLINES }]))) return
   mayBeSigned &&= signing.id === id
   signing = { id, mark: drop.mark!, ink_id: mayBeSigned ? signing.ink_id : crypto.randomUUID() }
-  box.begin(drop.received_by)
+  signArea.begin(drop.received_by)
   $('signSub').textContent = `${drop.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
-  openModal('mSign', undefined, box.mayLeave)
+  openModal('mSign', undefined, signArea.mayLeave)
 }
 
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
-  const drawn = box.ink(how)
+  const drawn = signArea.ink(how)
   if (!drawn) return
   const { id, mark, ink_id } = signing
-  const received_by = box.signer()
+  const received_by = signArea.signer()
   const signed_at = new Date().toISOString()
   const { data, error, status } = await withDialogLocked('mSign', () =>
     rnSign(client, { docs: [{ id, mark }], ink: { ...drawn, ink_id, signed_at, received_by } }),
   )
   if (!data) {
     mayBeSigned ||= !status
-    return box.refuse(error!.message, status)
+    return signArea.refuse(error!.message, status)
   }
   mayBeSigned = false
   closeModal('mSign')
@@ -59,13 +59,13 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
 }
 
 async function cancelSigning(): Promise<void> {
-  if (!(await box.mayDiscard())) return
+  if (!(await signArea.mayDiscard())) return
   closeModal('mSign')
   if (mayBeSigned) await readAfterAct(signing.id)
 }
 
 export function wireSign(): void {
-  box = signBox($('mSign'))
+  signArea = signBox($('mSign'))
   $('signCancel').addEventListener('click', () => void cancelSigning())
   $('signPaper').addEventListener('click', () => void takeInk('paper'))
   $('signSave').addEventListener('click', () => void takeInk('pad'))

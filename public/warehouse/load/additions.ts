@@ -4,7 +4,7 @@ import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page
 import { partKey, rnToday, tidy } from '../../session/index.ts'
 import { $, counted, noteButtonSwap, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
-import { isOutstanding, isShort, pulledQty, whyBlank, type PullLine } from './lines.ts'
+import { isShort, isUnpulledAddition, pulledQty, whyBlank, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
@@ -17,6 +17,7 @@ interface Addition {
   typed: string
   part_no: string
   qty: number
+  /** A line that the load has for the same part already. */
   twin?: PullLine
 }
 
@@ -48,11 +49,11 @@ async function lookUp(typed: string) {
   return null
 }
 
-function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
+function noteAdded(load: string, { typed, part_no, qty, twin }: Addition, savedQty = qty): void {
   UNANSWERED.delete(load)
   // The boxes are emptied only if nobody is typing the next part already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
-  if (onFile !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(onFile)} of it.`)
+  if (savedQty !== qty) tell('extraMsg', `${part_no} was already added: ${tidy(savedQty)} of it.`)
   else
     tell(
       'extraMsg',
@@ -120,13 +121,13 @@ async function addPartToLoad(): Promise<void> {
 async function savePulledAdditions(additions: PullLine[]): Promise<void> {
   // Only the quantities of these additions are saved, not those on the rest of the sheet.
   if (!(await savePulled(true, additions))) return
-  const [stamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
+  const [pulledStamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []
   for (const some of batches(additions))
     answers.push(
       // oxlint-disable-next-line fieldhand/one-way -- marks lines as pulled
       await lines()
-        .update(stamp)
+        .update(pulledStamp)
         .in(
           'id',
           some.map(({ id }) => id),
@@ -149,11 +150,11 @@ async function savePulledAdditions(additions: PullLine[]): Promise<void> {
 }
 
 async function markAddedPulled(): Promise<void> {
-  const additions = page.LINES.filter(isOutstanding)
+  const additions = page.LINES.filter(isUnpulledAddition)
   tell('addedMsg', '')
   if (!additions.length) return tell('addedMsg', 'Nothing waiting.')
-  const unsaid = whyBlank(additions)
-  if (unsaid) return tell('addedMsg', unsaid)
+  const blankWords = whyBlank(additions)
+  if (blankWords) return tell('addedMsg', blankWords)
   const short = additions.filter(isShort).length
   const question = [
     `Mark ${counted(additions.length, 'addition')} pulled?`,

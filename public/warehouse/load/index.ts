@@ -1,16 +1,16 @@
 // The sheet of a load. Somebody fills it in while fetching the goods in the warehouse and signs it, and then a second person signs, too.
-import { guardUnsavedWork, wheelCounts, wireGridKeys } from '../../page/index.ts'
+import { guardUnsavedWork, wireGridKeys, wireWheel } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
 import { backToQueue, isShowing } from '../views.ts'
 import { wireAdditions } from './additions.ts'
 import { wireDiscard } from './discard.ts'
-import { isAnyTyped, keepTyped } from './lines.ts'
+import { hasUnsavedQtys, keepTyped } from './lines.ts'
 import { readRiders } from './riders.ts'
 import { savePulled } from './save.ts'
 import { paintLine } from './sheet.ts'
-import { wireStamps } from './stamp.ts'
+import { wireSignatures } from './stamp.ts'
 import { wireUndo } from './undo.ts'
 import { withButtonsOff } from './writing.ts'
 
@@ -34,10 +34,10 @@ export function wireLoad(): void {
   // Two tables work as one spreadsheet: the load's lines, and the additions below.
   $('pullSheet').addEventListener('input', takeTyped)
   wireGridKeys($('pullSheet'))
-  wheelCounts($('pullSheet'))
-  for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
+  wireWheel($('pullSheet'))
+  for (const wire of [wireUndo, wireSignatures, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void withButtonsOff(savePulled))
-  guardUnsavedWork({ isDirty: isAnyTyped })
+  guardUnsavedWork({ isDirty: hasUnsavedQtys })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {

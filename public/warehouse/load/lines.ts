@@ -28,13 +28,13 @@ export const pulledQty = (line: PullLine): number => typedQty(line) ?? 0
 export const isShort = (line: PullLine): boolean => (typedQty(line) ?? Infinity) < line.qty_requested
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
 /** Whether there are typed quantities that would be lost with the page. */
-export const isAnyTyped = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
+export const hasUnsavedQtys = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
 /** A load with blank quantities can't be signed. Answers what to fill in first, or '' if there is nothing. */
 export function whyBlank(lines: PullLine[]): string {
   const blank = lines.filter(line => typedQty(line) === null).map(({ bill_no }) => bill_no)
   return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
 }
-export const isOutstanding = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
+export const isUnpulledAddition = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
 export function keepTyped(line: PullLine): void {
   if (typedQty(line) === firstQty(line)) TYPED.delete(line.id)

@@ -4,12 +4,13 @@ import { client, tell } from '../../page/index.ts'
 import { rnKindLabel, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { loadRound } from '../round/read.ts'
-import { pullOf } from '../pulled.ts'
+import { pulledColumns } from '../pulled.ts'
 import { page } from '../state.ts'
 
-const columns =
+const riderColumns =
   'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
 
+/** A delivery that goes out with a load, still without its lines. */
 type Riding = Pick<
   Row<'rn_delivery_queue'>,
   | 'id'
@@ -24,6 +25,7 @@ type Riding = Pick<
   | 'pulled_by_name'
 >
 type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'id' | 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
+/** A delivery that goes out on the van with a load. */
 export interface Rider extends Riding {
   lines: RidingLine[]
 }
@@ -31,10 +33,11 @@ export interface Rider extends Riding {
 const nameOf = ({ document_no, doc_date }: Riding) => document_no ?? doc_date
 const isToPull = ({ status, pulled_at }: Riding) => status === 'ordered' && !pulled_at
 
+/** Reads the deliveries that go out with a load. */
 export async function loadLoadRiders(load: string): Promise<{ riders: Rider[]; unread: string }> {
   const riding = await client
     .from('rn_delivery_queue')
-    .select(columns)
+    .select(riderColumns)
     .eq('rides_on', load)
     .order('doc_date')
     .order('id')
@@ -120,7 +123,7 @@ export async function readRiders(load: string): Promise<void> {
 }
 
 const CHANGED_WORDS = 'the others have changed. Check them, and mark them pulled again.'
-const linesAsText = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
+const linesAsText = (lines: RidingLine[]) => JSON.stringify(pulledColumns(lines, ''))
 
 /** Marks a load's deliveries as pulled, after the load itself. Answers the words to add to its message: none if there was nothing to mark. */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
@@ -131,14 +134,14 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
       words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`,
       isAll: false,
     }
-  const due = page.RIDERS.filter(isToPull)
-  if (!due.length) return { words: '', isAll: true }
+  const toPull = page.RIDERS.filter(isToPull)
+  if (!toPull.length) return { words: '', isAll: true }
   const answers = await Promise.all(
-    due.map(({ id, lines }) =>
+    toPull.map(({ id, lines }) =>
       // oxlint-disable-next-line fieldhand/one-way -- marks deliveries as pulled
       client
         .from('rn_delivery_queue')
-        .update(pullOf(lines, page.ME!.id!))
+        .update(pulledColumns(lines, page.ME!.id!))
         .eq('id', id)
         .eq('status', 'ordered')
         .is('pulled_at', null)
@@ -148,20 +151,20 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
   // The deliveries were read again, and tell how many are marked: an answer may be lost, and somebody else may have been faster.
-  const now = page.RIDERS.filter(rider => due.some(({ id }) => id === rider.id))
-  const left = now.filter(isToPull)
-  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : now.length - left.length
+  const stillRiding = page.RIDERS.filter(rider => toPull.some(({ id }) => id === rider.id))
+  const left = stillRiding.filter(isToPull)
+  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : stillRiding.length - left.length
   // A delivery that was voided or taken off the load meanwhile doesn't count any more.
-  const all = page.RIDERS_UNREAD ? due.length : now.length
-  if (n === all)
+  const total = page.RIDERS_UNREAD ? toPull.length : stillRiding.length
+  if (n === total)
     return { words: n ? ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.` : '', isAll: true }
   const error = answers.find(answer => answer.error)?.error
   const isChanged = left.some(
-    ({ id, lines }) => linesAsText(lines) !== linesAsText(due.find(one => one.id === id)!.lines),
+    ({ id, lines }) => linesAsText(lines) !== linesAsText(toPull.find(one => one.id === id)!.lines),
   )
   if (error || isChanged) notAllPulled = load
   const why =
     error?.message ??
     (isChanged ? CHANGED_WORDS : 'the rest could not be; your role may not record a pull on a delivery.')
-  return { words: ` ${n} of ${all} deliveries riding along marked pulled — ${why}`, isAll: false }
+  return { words: ` ${n} of ${total} deliveries riding along marked pulled — ${why}`, isAll: false }
 }

@@ -16,12 +16,15 @@ const toldLines = new Set<unknown>()
  */
 async function saveRest(filled: PullLine[], quiet: boolean): Promise<boolean> {
   await reload()
-  const off = filled.filter(({ id }) => !page.LINES.some(line => line.id === id)).map(({ bill_no }) => bill_no ?? '')
-  if (quiet || !off.length || !(await savePulled(true))) return false
-  say(`${withAnd(off)} ${off.length > 1 ? 'are' : 'is'} not on this load any more. The rest is saved.`)
+  const takenOff = filled
+    .filter(({ id }) => !page.LINES.some(line => line.id === id))
+    .map(({ bill_no }) => bill_no ?? '')
+  if (quiet || !takenOff.length || !(await savePulled(true))) return false
+  say(`${withAnd(takenOff)} ${takenOff.length > 1 ? 'are' : 'is'} not on this load any more. The rest is saved.`)
   return true
 }
 
+/** Saves the typed quantities, or those of the lines in `only`. `quiet`: without the message “Saved.” */
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
   // Quantities below 0 are refused. With one, nothing of the part would come onto the van, whatever was pulled.
   const below = only.filter(line => pulledQty(line) < 0).map(({ bill_no }) => bill_no)
@@ -30,9 +33,9 @@ export async function savePulled(quiet = false, only = page.LINES): Promise<bool
     return false
   }
   const filled = only.filter(line => typedQty(line) !== null)
-  const isLeft = filled.some(line => toldLines.has(line.id) && !isTyped(line))
+  const acceptsOthers = filled.some(line => toldLines.has(line.id) && !isTyped(line))
   toldLines.clear()
-  if (isLeft) {
+  if (acceptsOthers) {
     await reload()
     return false
   }

@@ -4,14 +4,14 @@ import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page, type Load } from '../state.ts'
 import { totals } from './figures.ts'
-import { dropTyped, isOutstanding, isShort, pulledQty, type PullLine } from './lines.ts'
+import { dropTyped, isShort, isUnpulledAddition, pulledQty, type PullLine } from './lines.ts'
 import { hasRidersLeft, renderLoadRiders } from './riders.ts'
 
 const isSigned = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
 /** Whether this person can change the quantities: only somebody who may pull loads can, and only until a second person has signed. */
 export const isEditable = (): boolean => page.CAN.pull && !isSigned(page.DOC!)
 /** Whether an addition is still to be fetched. Once a second person has signed the load, nothing is. */
-const isToFetch = (line: PullLine): boolean => isOutstanding(line) && !isSigned(page.DOC!)
+const isToFetch = (line: PullLine): boolean => isUnpulledAddition(line) && !isSigned(page.DOC!)
 
 /** Who wants the load thrown away; null when nobody does, or it is too late. */
 export function whoAsksDiscard({ id, status }: Load): string | null {

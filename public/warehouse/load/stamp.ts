@@ -48,9 +48,9 @@ async function sign(field: Signature): Promise<boolean> {
 
 /** Saves the sheet before it is signed, so that the signature is for what the sheet says. */
 async function saveAndSign(field: Signature): Promise<boolean> {
-  const unsaid = whyBlank(page.LINES)
-  say(unsaid)
-  return !unsaid && (await savePulled(true)) && sign(field)
+  const blankWords = whyBlank(page.LINES)
+  say(blankWords)
+  return !blankWords && (await savePulled(true)) && sign(field)
 }
 
 async function signAndShow(field: Signature, wordsFor: (load: Load) => string): Promise<boolean> {
@@ -91,7 +91,7 @@ async function verify(): Promise<void> {
   })
 }
 
-export function wireStamps(): void {
+export function wireSignatures(): void {
   $('sheetPull').addEventListener('click', () => void withButtonsOff(markPulled))
   $('sheetVerify').addEventListener('click', () => void verify())
 }

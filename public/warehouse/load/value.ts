@@ -28,12 +28,12 @@ async function chooseList(territory: string): Promise<string | null> {
       ),
   )
   if (stores.error || settings.error) return null
-  const users = new Map<string, number>()
+  const storesByList = new Map<string, number>()
   for (const { price_list_id } of settings.data.sort((a, b) => (a.id < b.id ? -1 : 1))) {
-    users.set(price_list_id!, (users.get(price_list_id!) ?? 0) + 1)
+    storesByList.set(price_list_id!, (storesByList.get(price_list_id!) ?? 0) + 1)
   }
-  const most = Math.max(...users.values())
-  return [...users].find(([, n]) => n === most)?.[0] ?? null
+  const most = Math.max(...storesByList.values())
+  return [...storesByList].find(([, n]) => n === most)?.[0] ?? null
 }
 
 async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLine[]): Promise<PriceBasis | null> {

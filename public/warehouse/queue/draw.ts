@@ -17,14 +17,17 @@ function stateOf({ id, status, verified_at, pulled_at }: Load): Markup {
   return pulled_at ? html`<span class="pill gold">pulled, not verified</span>` : html`<span class="pill">waiting</span>`
 }
 
-const loadRow = (load: Load, within?: Markup): Markup => html`<tr class="click" data-load="${load.id}"${within}>
+const loadRow = (
+  load: Load,
+  foldAttributes?: Markup,
+): Markup => html`<tr class="click" data-load="${load.id}"${foldAttributes}>
   <td class="when">${load.doc_date}</td><td><button type="button" class="plain">${load.location_name}</button></td>
   <td class="n">${load.line_count}</td><td class="n">${tidy(load.units_requested ?? 0)}</td><td>${stateOf(load)}</td></tr>`
 
 function waitingWords(open: Load[]): string {
-  const next = ({ pulled_at, verified_at }: Load) => (verified_at ? 'received' : pulled_at ? 'verified' : 'pulled')
+  const nextAct = ({ pulled_at, verified_at }: Load) => (verified_at ? 'received' : pulled_at ? 'verified' : 'pulled')
   const waiting = ['pulled', 'verified', 'received'].flatMap(what => {
-    const n = open.filter(load => next(load) === what).length
+    const n = open.filter(load => nextAct(load) === what).length
     return n ? { n, what } : []
   })
   return `${withAnd(waiting.map(({ n, what }, i) => `${i ? n : `${counted(n, 'load')} waiting`} to be ${what}`))}.`

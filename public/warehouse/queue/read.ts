@@ -2,6 +2,7 @@
 import { client, early, newest } from '../../page/index.ts'
 import { changed, page } from '../state.ts'
 
+/** Whether verifying a load also puts it on the van; null if that can't be read. */
 const postsOnVerify = async () => {
   const { data, error } = await client
     .from('rn_distributor_settings')

@@ -18,10 +18,10 @@ function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
   return html`<span class="pill gold">${rides_on ? 'with a load' : 'to pull'}</span>`
 }
 
-function deliveryRow(delivery: Delivery, within?: Markup): Markup {
+function deliveryRow(delivery: Delivery, foldAttributes?: Markup): Markup {
   const { id, kind, doc_date, ship_to_name, ship_to_city, territory_id, line_count, order_total, customer_po } =
     delivery
-  return html`<tr class="click" data-drop="${id}"${within}>
+  return html`<tr class="click" data-drop="${id}"${foldAttributes}>
     <td class="when">${doc_date}</td><td><button type="button" class="plain">${ship_to_name}</button> <span class="muted">${[ship_to_city, kind === 'oem' && 'OEM slip'].filter(Boolean).join(' · ')}</span></td>
     <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="n lines">${line_count}</td>
     ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`

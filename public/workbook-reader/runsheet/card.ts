@@ -56,7 +56,7 @@ const valueBeside = (rows: Rows, label: RegExp, column = 2): string => {
   return row ? cell(rows, row, column) : ''
 }
 
-const first = (...texts: string[]): string => texts.find(Boolean) ?? ''
+const firstText = (...texts: string[]): string => texts.find(Boolean) ?? ''
 
 /** Where a name or an address of a person should be, a 0 is a blank that a formula has copied. */
 const person = (text: string): string => (text === '0' ? '' : text)
@@ -72,7 +72,7 @@ const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup 
 /** The label of the markup. It may be in a cell where a figure is looked for. */
 const markupLabel = /mark\s*-?\s*up/i
 
-function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
+function ratesOn(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup'> {
   const read = figuresOn(setUp, 'Set Up Sheet', unread)
   const figure = (row: number, column: number, unit: Unit = 'share') =>
     markupLabel.test(cell(setUp, row, column)) ? null : read(row, column, unit)
@@ -80,9 +80,9 @@ function rates(setUp: Rows, unread: string[]): Pick<Card, 'labor_rate' | 'markup
   const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
   // The labor rate is in the third column and the markup in the fourth, or each one further on, where somebody has inserted a column. Then the fourth
   // holds a figure that is too large for a markup.
-  const first = at !== undefined && !cell(setUp, at + 1, 3) && Number(cell(setUp, at + 1, 4)) > 100 ? 4 : 3
+  const rateColumn = at !== undefined && !cell(setUp, at + 1, 3) && Number(cell(setUp, at + 1, 4)) > 100 ? 4 : 3
   const [labor_rate = null, markup = null] =
-    at === undefined ? [] : [figure(at + 1, first, 'wage'), figure(at + 1, first + 1)]
+    at === undefined ? [] : [figure(at + 1, rateColumn, 'wage'), figure(at + 1, rateColumn + 1)]
   return { labor_rate, markup: markup === null ? markupBeside(setUp, figure) : asFraction(markup) }
 }
 
@@ -105,7 +105,7 @@ export function parseCard(book: WorkBook): CardReading {
   const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
 
   const unread: string[] = []
-  const number = (label: RegExp) => {
+  const numberBeside = (label: RegExp) => {
     const [row = 0] = labelled(info, label)
     const written = row ? namesOn(info, 'Info Sheet', unread)(row, 2) : ''
     if (/^start with/i.test(written) || !isRemark(written)) return written.replace(/^start with.*/is, '')
@@ -115,8 +115,8 @@ export function parseCard(book: WorkBook): CardReading {
   // The labels are just "Manager" and "Email": their order tells whose they are.
   const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
   const contact = (place: number) => ({
-    name: first(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
-    email: first(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
+    name: firstText(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
+    email: firstText(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
   })
   const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
   // On some templates this cell doesn't name a price list, but the shop's own software.
@@ -129,16 +129,16 @@ export function parseCard(book: WorkBook): CardReading {
     unread,
     card: {
       name: valueBeside(info, /^name of account/i),
-      account_no: number(/^account\s*#/i),
-      address: first(valueBeside(info, /^address/i), valueBeside(setUp, /^address/i)),
-      city: first(valueBeside(info, /^city/i), valueBeside(setUp, /^address/i, 5)),
-      postal_code: wholeZip(first(number(/^zip/i), valueBeside(setUp, /^zip/i))),
-      phone: first(number(/^phone/i), valueBeside(setUp, /^address/i, 8)),
+      account_no: numberBeside(/^account\s*#/i),
+      address: firstText(valueBeside(info, /^address/i), valueBeside(setUp, /^address/i)),
+      city: firstText(valueBeside(info, /^city/i), valueBeside(setUp, /^address/i, 5)),
+      postal_code: wholeZip(firstText(numberBeside(/^zip/i), valueBeside(setUp, /^zip/i))),
+      phone: firstText(numberBeside(/^phone/i), valueBeside(setUp, /^address/i, 8)),
       state: valueBeside(setUp, /^state$/i),
       manufacturer: valueBeside(setUp, /^manufactur/i),
       group_name: valueBeside(setUp, /^group$/i),
       terms: valueBeside(setUp, /^pay\s*method$/i),
-      price_list: first(
+      price_list: firstText(
         valueBeside(info, /^type\s*card/i),
         /operating system|dms/i.test(list) ? '' : list,
         cell(info, 18, 2),
@@ -149,9 +149,9 @@ export function parseCard(book: WorkBook): CardReading {
       parts_manager_email: parts.email,
       accounting_contact: accounting.name,
       accounting_email: accounting.email,
-      advisor_count: headcount(first(valueBeside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
-      technician_count: headcount(first(valueBeside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
-      ...rates(setUp, unread),
+      advisor_count: headcount(firstText(valueBeside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
+      technician_count: headcount(firstText(valueBeside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
+      ...ratesOn(setUp, unread),
     },
   }
 }

@@ -39,7 +39,7 @@ export const cell = (rows: Rows, row: number, column: number): string => textIn(
 const partHeading = /part\s*numbers?/i
 
 /** The headings over the list of parts, and the columns that they have in the template. */
-const places: [RegExp, column: number][] = [
+const templateColumns: [RegExp, column: number][] = [
   [partHeading, 2],
   [/inventory|\blevel|^par$/i, 3],
   [/^(name of )?services?( name)?$/i, 8],
@@ -60,7 +60,7 @@ export function setUpOf(book: WorkBook): { rows: Rows; heads: number } | null {
   const empty = [...headings.keys()].filter(i => !texts.slice(0, heads - 1).some(row => row[i]))
   const inserted: number[] = []
   let from = 0
-  for (const [heading, column] of places) {
+  for (const [heading, column] of templateColumns) {
     const at = headings.findIndex((text, i) => i >= from && heading.test(text))
     const more = at + 1 - column - inserted.length
     const between = empty.filter(i => i >= from && i < at)

@@ -11,11 +11,11 @@ const dayMs = 86_400_000
 const dayZero = Date.UTC(1899, 11, 30)
 
 /** A cell's value as the spreadsheet stores it: a date becomes its count of days. */
-const plain = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
+const asStored = (value: Value): Value => (value instanceof Date ? (value.getTime() - dayZero) / dayMs : value)
 
 /** The date behind a spreadsheet's count of days, whatever the time. Null for a figure that is too far from any call to be one. */
-export function serialIn(value: Value): string | null {
-  const days = plain(value)
+export function dayOfSerial(value: Value): string | null {
+  const days = asStored(value)
   return typeof days === 'number' && days >= 20_000 && days < 60_001
     ? new Date(dayZero + Math.floor(days) * dayMs).toISOString().slice(0, 10)
     : null
@@ -45,23 +45,23 @@ const wholeDate =
 /** A whole date in one cell: 1/9/26, 2026-01-09, Jan 9, 2026, with or without a time. */
 function dayIn(value: Value): string | null {
   const [, a, b, c] = wholeDate.exec(typeof value === 'string' ? value.trim() : '') ?? []
-  if (!a || !b || !c) return serialIn(value)
+  if (!a || !b || !c) return dayOfSerial(value)
   if (/^\d{3,}$/.test(a)) return isoOf(Number(a), Number(b), Number(c))
   return monthOf(b) ? isoOf(Number(c), monthOf(b), Number(a)) : isoOf(Number(c), monthOf(a) || Number(a), Number(b))
 }
 
 /** The year, the month or the day, also out of a whole date: a cell that shows a month may hold a day of it. */
-function partIn(value: Value, part: 0 | 1 | 2): number | null {
+function datePartIn(value: Value, part: 0 | 1 | 2): number | null {
   const day = dayIn(value)
   if (day) return Number(day.split('-')[part])
-  const text = textIn(plain(value))
+  const text = textIn(asStored(value))
   // "3/4" has more than one figure, so it is neither a month nor a day.
   const [, figure] = /^['’]?(\d+)\D*$/.exec(text) ?? []
   return figure ? Number(figure) : (part === 1 && monthOf(text.replace(/\.$/, ''))) || null
 }
 
 /** Whether a cell says anything. A 0 is a blank that a formula has copied. */
-export const isWritten = (value: Value): boolean => !['', '0'].includes(writtenIn(plain(value)))
+export const isWritten = (value: Value): boolean => !['', '0'].includes(writtenIn(asStored(value)))
 
 const daysApart = (one: string, other: string) => Math.abs(Date.parse(one) - Date.parse(other))
 
@@ -70,9 +70,9 @@ export function dateIn(cells: Value[], week: string | null): string | null {
   const written = cells.filter(isWritten)
   const whole = written.length === 1 ? dayIn(written[0]) : null
   if (whole) return whole
-  const [month, day, year] = [partIn(cells[0], 1), partIn(cells[1], 2), partIn(cells[2], 0)]
+  const [month, day, year] = [datePartIn(cells[0], 1), datePartIn(cells[1], 2), datePartIn(cells[2], 0)]
   if (!month || !day) return null
   if (year !== null) return isoOf(year, month, day)
-  const around = week ? [0, -1, 1].flatMap(more => isoOf(Number(week.slice(0, 4)) + more, month, day) ?? []) : []
-  return around.toSorted((a, b) => daysApart(a, week!) - daysApart(b, week!))[0] ?? null
+  const candidates = week ? [0, -1, 1].flatMap(more => isoOf(Number(week.slice(0, 4)) + more, month, day) ?? []) : []
+  return candidates.toSorted((a, b) => daysApart(a, week!) - daysApart(b, week!))[0] ?? null
 }

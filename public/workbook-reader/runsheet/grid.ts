@@ -3,7 +3,7 @@
 import { figureIn, withoutUnit, writtenIn } from '../../session/workbook/figure.ts'
 import { UNANSWERED, type Cell } from '../../session/workbook/workbook.ts'
 import { cell, type Rows } from './cells.ts'
-import { dateIn, endsMonth, isWritten, serialIn } from './dates.ts'
+import { dateIn, dayOfSerial, endsMonth, isWritten } from './dates.ts'
 
 /** Columns are counted from 1, as rows are. */
 export interface DateColumns {
@@ -14,7 +14,7 @@ export interface DateColumns {
 }
 
 export interface GridLayout {
-  /** The row of part numbers. */
+  /** The number of the row that has the part numbers. */
   heads: number
   /** The columns of the parts that the store carries, from left to right. */
   columns: { column: number; part_no: string }[]
@@ -24,7 +24,7 @@ export interface GridLayout {
 }
 
 /** The row of part numbers in the template. */
-export const usualHeads = 7
+export const usualHeadRow = 7
 
 /** Answers which of the parts that the store carries is named in a cell; undefined for any other cell. */
 type PartAt = (row: number, column: number) => string | undefined
@@ -35,7 +35,7 @@ function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'col
       const part_no = i < 2 ? undefined : partAt(row, i + 1)
       return part_no === undefined ? [] : { column: i + 1, part_no }
     })
-  let [heads, columns] = [usualHeads, columnsIn(usualHeads)]
+  let [heads, columns] = [usualHeadRow, columnsIn(usualHeadRow)]
   for (let row = 1; row <= 12; row++) {
     const found = columnsIn(row)
     if (found.length > columns.length) [heads, columns] = [row, found]
@@ -45,27 +45,29 @@ function headingsOf(rows: Rows, partAt: PartAt): Pick<GridLayout, 'heads' | 'col
 
 /** Finds the columns of the dates: by their headings, or else by what is below. Month, day and year are side by side, before the parts. */
 function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'dates' | 'areDatesSure'> {
-  const before = Array.from({ length: first - 1 }, (_, i) => i + 1)
-  const headed = (name: RegExp) => before.find(column => name.test(cell(rows, heads, column)))
+  const columnsBefore = Array.from({ length: first - 1 }, (_, i) => i + 1)
+  const headedColumn = (name: RegExp) => columnsBefore.find(column => name.test(cell(rows, heads, column)))
   const below = rows.slice(heads)
   const columnWithMost = (usual: number, count: (column: number) => number) =>
-    before.reduce((best, each) => (count(each) > count(best) ? each : best), usual)
+    columnsBefore.reduce((best, each) => (count(each) > count(best) ? each : best), usual)
 
-  const ending = headed(/^(week|w\s*\/\s*e)/i)
-  const weeks = (column: number) => below.filter(row => serialIn(row[column - 1])).length
+  const headedWeek = headedColumn(/^(week|w\s*\/\s*e)/i)
+  const countWeeks = (column: number) => below.filter(row => dayOfSerial(row[column - 1])).length
   // If no heading names the weeks, the second column is tried first, where the template has them. Another column may hold even more whole dates:
   // those of the calls.
-  const week = ending ?? (weeks(2) ? 2 : columnWithMost(2, weeks))
+  const week = headedWeek ?? (countWeeks(2) ? 2 : columnWithMost(2, countWeeks))
 
-  const dated = (from: number) =>
+  const countDates = (from: number) =>
     below.filter(row => {
       const cells = row.slice(from - 1, Math.min(from + 2, first - 1))
       const date = cells.length === 3 && cells.every(isWritten) ? dateIn(cells, null) : null
       // Only likely years count: the counts beside the dates would often pass for a day and a year.
       return !!date && date >= '2015' && date < '2065'
     }).length
-  const from = columnWithMost(Math.max(1, Math.min(4, first - 3)), dated)
-  const labels = [headed(/^month$/i), headed(/^day$/i), headed(/^year$/i)].filter(column => column !== undefined)
+  const from = columnWithMost(Math.max(1, Math.min(4, first - 3)), countDates)
+  const labels = [headedColumn(/^month$/i), headedColumn(/^day$/i), headedColumn(/^year$/i)].filter(
+    column => column !== undefined,
+  )
   const [month, day, year] = (labels.length === 3 ? labels : [from, from + 1, from + 2]) as [number, number, number]
 
   const isUsual = first === 7
@@ -74,9 +76,9 @@ function datesOf(rows: Rows, heads: number, first: number): Pick<GridLayout, 'da
     dates: { week, month, day, year },
     areDatesSure:
       ![month, day, year].includes(week) &&
-      (ending !== undefined || weeks(week) > 0 || isUsual) &&
+      (headedWeek !== undefined || countWeeks(week) > 0 || isUsual) &&
       (labels.length === 3 ||
-        dated(from) > 0 ||
+        countDates(from) > 0 ||
         (isUsual && below.every(row => isRead(row.slice(from - 1, from + 2))))),
   }
 }
@@ -103,9 +105,9 @@ const isFigure = (value: Cell | undefined): boolean =>
   typeof figureIn(withoutUnit(value, 'pieces'), () => null) === 'number'
 const isWord = (value: Cell): boolean => typeof value === 'string' && value !== '' && !isFigure(value)
 
-const sum = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`
-const isSum = new RegExp(String.raw`total|average|\b(${sum})\b`, 'i')
-const isSumFirst = new RegExp(String.raw`^(${sum})\b|\b(${sum})$`, 'i')
+const sumWords = String.raw`(?:sub)?totals?|ttl|averages?|avg|sums?|[ymq]td|(?:year|month|quarter) to date`
+const isSum = new RegExp(String.raw`total|average|\b(${sumWords})\b`, 'i')
+const isSumFirst = new RegExp(String.raw`^(${sumWords})\b|\b(${sumWords})$`, 'i')
 /**
  * Whether words beside a date tell of a sum: a few words that begin or end with one such as "total". "No total count today" is a remark on a call.
  */
@@ -120,9 +122,9 @@ export const sumsOn = (rows: Rows, { columns, dates }: GridLayout): ((row: numbe
     const row = rows[number - 1] ?? []
     const [week, ...cells] = places.map(place => row[place])
     const words = row.slice(0, columns[0]!.column - 1).map(writtenIn)
-    const [isDated, ending] = [cells.some(isWritten), serialIn(week)]
-    const isIt = isDated || ending ? isSumAlone : (word: string) => isSum.test(word)
-    return words.some(word => isIt(word) || endsMonth(word, isDated ? null : ending))
+    const [isDated, ending] = [cells.some(isWritten), dayOfSerial(week)]
+    const saysSum = isDated || ending ? isSumAlone : (word: string) => isSum.test(word)
+    return words.some(word => saysSum(word) || endsMonth(word, isDated ? null : ending))
   }
 }
 
@@ -169,7 +171,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   const days = rows.map((row, i) => {
     const [ending, ...cells] = places.map(place => row[place])
     const isNone = i < heads || addsUp(i + 1)
-    const week = isNone ? null : serialIn(ending)
+    const week = isNone ? null : dayOfSerial(ending)
     const date = isNone ? null : dateIn(cells, week)
     const written = cells.filter(isWritten)
     const isClear = written.length > 1 || isSpelled(written[0])
@@ -178,23 +180,23 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   // Where people write the day first, a spreadsheet takes 2/1/2026 for February 1, and leaves 23/1/2026 as text. So where there are such texts, and
   // no other date has a day above 12, the others are in doubt.
   const dayOfMonth = (day: string | null) => Number(day?.slice(8))
-  const areTurned =
+  const areDaysFirst =
     rows.slice(heads).some(row => places.some(place => isDayFirst(row[place]))) &&
     !days.some(({ inOneCell }) => dayOfMonth(inOneCell) > 12)
-  const isTurned = (day: string | null) =>
-    areTurned && !!day && dayOfMonth(day) <= 12 && dayOfMonth(day) !== Number(day.slice(5, 7))
+  const mayBeSwapped = (day: string | null) =>
+    areDaysFirst && !!day && dayOfMonth(day) <= 12 && dayOfMonth(day) !== Number(day.slice(5, 7))
   const isDated = (row: number) => !!(days[row - 1]?.date ?? days[row - 1]?.week)
-  const last = days.findLastIndex((_, i) => isDated(i + 1)) + 1
+  const lastDated = days.findLastIndex((_, i) => isDated(i + 1)) + 1
 
   /** Whether a row has figures for parts, or formulas that wait for them. */
-  const isLined = (row: number) =>
+  const hasFigures = (row: number) =>
     columns.some(({ column }) => {
       const value = rows[row - 1]?.[column - 1] ?? null
       return value !== null && !isWord(value)
     })
   const isLabelled = (row: number) => (rows[row - 1] ?? []).slice(0, columns[0]!.column - 1).some(writtenIn)
   /** Whether a row is a sum. Below the calls, any row with words or figures before its parts is taken for one. */
-  const isSummed = (row: number) => addsUp(row) || (row > last && isLabelled(row))
+  const isSummed = (row: number) => addsUp(row) || (row > lastDated && isLabelled(row))
 
   const fillsOf = (row: number): number | null => {
     // If a row below the counts has the same date, it still belongs to this call: the date may be on both rows.
@@ -204,11 +206,11 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
     const next = row + 1
     if (isOther(next)) return null
     // Somebody may have inserted a row or two between the call's counts and its fills, the quantities that were put onto the shelf.
-    const lined = [next, next + 1, next + 2].find(each => isLined(each) || isOther(each)) ?? next
+    const lined = [next, next + 1, next + 2].find(each => hasFigures(each) || isOther(each)) ?? next
     const isNoted = rows.slice(row, lined - 1).some(between => between.some(isWord))
     // The row that was found (`lined`) may hold the counts of another call, one without a date, instead of this call's fills. The fills of that other
     // call would then be on the next row.
-    const isAlone = !isLined(lined + 1) && (isNoted || (isLined(lined + 2) && !isDated(lined + 2)))
+    const isAlone = !hasFigures(lined + 1) && (isNoted || (hasFigures(lined + 2) && !isDated(lined + 2)))
     return !isOther(lined) && !isSummed(lined) && (isDated(lined + 1) || isAlone) ? lined : next
   }
 
@@ -226,14 +228,14 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
   /** Whether a row has a call's counts, but no date that can be read. */
   const isUndated = (row: number): boolean => {
     if (!isCounted(row) || addsUp(row) || isBelowSum(row)) return false
-    if (row > last && isDateLike(wordsOn(row))) return true
-    return !isSummed(row) && (row < last || isLined(fillsOf(row) ?? 0))
+    if (row > lastDated && isDateLike(wordsOn(row))) return true
+    return !isSummed(row) && (row < lastDated || hasFigures(fillsOf(row) ?? 0))
   }
 
   const calls: GridCall[] = []
   for (let row = heads + 1; row <= rows.length; row++) {
     const { isTyped, inOneCell, ...read } = days[row - 1]!
-    const isUnsure = isTurned(inOneCell)
+    const isUnsure = mayBeSwapped(inOneCell)
     const date = isUnsure ? null : read.date
     const week = isUnsure && !read.date ? null : read.week
     const isUnread = isUnsure || (!date && (week ? isTyped : isUndated(row)))
@@ -243,7 +245,7 @@ export function callsOn(rows: Rows, layout: GridLayout): GridCall[] {
       const fills = fillsOf(row)
       calls.push({ row, fills, date, week, unread })
       row = fills ?? row
-    } else if (row > last && (isCounted(row) || isFigure(rows[row - 1]![dates.week - 1]))) {
+    } else if (row > lastDated && (isCounted(row) || isFigure(rows[row - 1]![dates.week - 1]))) {
       // The search ends at the first sum below the last call.
       break
     }
@@ -257,7 +259,7 @@ export function passedOver(rows: Rows, layout: GridLayout, calls: GridCall[]): {
   const taken = new Set(calls.flatMap(({ row, fills }) => [row, fills]))
   return rows.flatMap((values, i) => {
     const [week, ...cells] = places.map(place => values[place])
-    const day = dateIn(cells, null) ?? serialIn(week)
+    const day = dateIn(cells, null) ?? dayOfSerial(week)
     const words = values
       .slice(0, layout.columns[0]!.column - 1)
       .filter(isWord)

@@ -41,13 +41,13 @@ const advisors = /^(service\s*writer|advisor)$/i
 /** A heading and the people under it, up to the next one. */
 interface Block {
   /** The row of the heading above the people, and the last row that may have a person under it. */
-  heads: number
-  last: number
+  headRow: number
+  lastRow: number
   kind: SpiffPerson['kind']
-  name: number
+  nameColumn: number
   /** The columns of payout accounts and of addresses; 0 for a column that is missing. */
-  payout: number
-  address: number
+  payoutColumn: number
+  addressColumn: number
 }
 
 function blocksOf(rows: Rows): Block[] {
@@ -55,16 +55,16 @@ function blocksOf(rows: Rows): Block[] {
     (rows[row - 1] ?? []).findIndex((_, i) => heading.test(cell(rows, row, i + 1))) + 1
   const heads = rows.flatMap((_, i) => (columnIn(i + 1, nameHeading) ? i + 1 : []))
   return heads.map((row, i) => {
-    const name = columnIn(row, nameHeading)
-    const heading = cell(rows, row, name)
+    const nameColumn = columnIn(row, nameHeading)
+    const heading = cell(rows, row, nameColumn)
     const isTechnician = technicians.test(heading) || (i > 0 && !advisors.test(heading))
     return {
-      heads: row,
-      last: (heads[i + 1] ?? rows.length + 1) - 1,
+      headRow: row,
+      lastRow: (heads[i + 1] ?? rows.length + 1) - 1,
       kind: isTechnician ? 'technician' : 'advisor',
-      name,
-      payout: columnIn(row, /^(account\s*number|ssn)$/i),
-      address: columnIn(row, /^address$/i),
+      nameColumn,
+      payoutColumn: columnIn(row, /^(account\s*number|ssn)$/i),
+      addressColumn: columnIn(row, /^address$/i),
     }
   })
 }
@@ -73,20 +73,25 @@ const isNineDigits = (text: string) => /^\d{9}$/.test(text.replace(/[\s-]/g, '')
 const looksLikeAccount = (text: string) => /^\d[\d\s-]{9,}$/.test(text) && !isNineDigits(text)
 
 /** The column beside the names, if it holds payout accounts under whatever heading; else 0. */
-function payoutsBeside(rows: Rows, { heads, last, name }: Block): number {
-  if (name < 2) return 0
-  const texts = rows.slice(heads, last).flatMap((_, i) => cell(rows, heads + 1 + i, name - 1) || [])
+function payoutsBeside(rows: Rows, { headRow, lastRow, nameColumn }: Block): number {
+  if (nameColumn < 2) return 0
+  const texts = rows.slice(headRow, lastRow).flatMap((_, i) => cell(rows, headRow + 1 + i, nameColumn - 1) || [])
   const accounts = texts.filter(looksLikeAccount).length
-  return accounts >= 3 && accounts >= texts.length * 0.6 ? name - 1 : 0
+  return accounts >= 3 && accounts >= texts.length * 0.6 ? nameColumn - 1 : 0
 }
 
 /**
  * The payout account on a row. Money goes to exactly this number, so none is better than a doubtful one. Where the column is not clearly headed, nine
  * digits are a social security number, which nobody may keep.
  */
-function payoutAccount(rows: Rows, row: number, { heads, payout }: Block, unread: (written: string) => void): string {
-  const written = writtenIn(rows[row - 1]?.[payout - 1])
-  if (isNineDigits(written) && !/^account/i.test(cell(rows, heads, payout))) return ''
+function payoutAccount(
+  rows: Rows,
+  row: number,
+  { headRow, payoutColumn }: Block,
+  unread: (written: string) => void,
+): string {
+  const written = writtenIn(rows[row - 1]?.[payoutColumn - 1])
+  if (isNineDigits(written) && !/^account/i.test(cell(rows, headRow, payoutColumn))) return ''
   if (isPayoutAccount(written)) return written
   if (written && written !== '0') unread(written)
   return ''
@@ -109,9 +114,9 @@ const keyOf = ({ kind, name }: Pick<SpiffPerson, 'kind' | 'name'>) => `${kind} $
 
 /** A payout account, whose it is, and in which row of which tab. */
 interface Payout {
-  of: string
+  personKey: string
   account: string
-  at: string
+  place: string
 }
 
 /** Reads the people from the newest "spiff" tab that lists anybody. `year` is the workbook's own, for tabs that name none. */
@@ -122,14 +127,14 @@ export function parseSpiff(book: WorkBook, year: number): Reading {
   const readings = tabs.map((tab, i) => peopleOn(book, tab, payouts[i]!))
   const read = readings.find(each => each.ok && each.people.length) ?? readings[0]
   if (!read?.ok) return read ?? { ok: false, why: 'no spiff tab' }
-  const ofThatYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
+  const payoutsOfYear = payouts.filter((_, i) => !inOrder(tabs[i]!, read.sheetName)).flat()
   for (const person of read.people) {
-    const own = ofThatYear.filter(({ of }) => of === keyOf(person))
+    const own = payoutsOfYear.filter(({ personKey }) => personKey === keyOf(person))
     const isOne = new Set(own.map(({ account }) => account.replace(/\D/g, ''))).size < 2
     person.account_number = (isOne && own[0]?.account) || ''
     // If the spiff tabs of one year have several accounts for this person, nobody can tell which one is right. The person then gets none, and all are
     // listed.
-    const found = own.map(({ account, at }) => `••••${account.slice(-4)} on ${at}`)
+    const found = own.map(({ account, place }) => `••••${account.slice(-4)} on ${place}`)
     if (!isOne) read.unread.push(`payout account of ${person.name}: ${found.join(', ')}`)
   }
   return read
@@ -162,14 +167,14 @@ function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading
     technicians: 0,
     unread: [],
   }
-  const known = new Set<string>()
+  const knownPeople = new Set<string>()
   for (const block of blocks) {
-    const { heads, last, kind } = block
-    if (!block.payout && (block.payout = payoutsBeside(rows, block)))
-      spiff.rescued.push({ kind, header: cell(rows, heads, block.payout), col: block.payout })
+    const { headRow, lastRow, kind } = block
+    if (!block.payoutColumn && (block.payoutColumn = payoutsBeside(rows, block)))
+      spiff.rescued.push({ kind, header: cell(rows, headRow, block.payoutColumn), col: block.payoutColumn })
     let sort = 0
-    for (let row = heads + 1; row <= last; row++) {
-      const text = cell(rows, row, block.name)
+    for (let row = headRow + 1; row <= lastRow; row++) {
+      const text = cell(rows, row, block.nameColumn)
       const { name, employee_id } = splitEmployeeId(text)
       if (isNobody(text) || isNobody(name)) continue
       if (!isName(name)) {
@@ -180,16 +185,16 @@ function peopleOn(book: WorkBook, sheetName: string, payouts: Payout[]): Reading
       const account = payoutAccount(rows, row, block, written =>
         spiff.unread.push(`${sheetName} row ${row}: ${written}`),
       )
-      if (account) payouts.push({ of: key, account, at: `${sheetName} row ${row}` })
-      if (known.has(key)) continue
-      known.add(key)
+      if (account) payouts.push({ personKey: key, account, place: `${sheetName} row ${row}` })
+      if (knownPeople.has(key)) continue
+      knownPeople.add(key)
       spiff.people.push({
         name,
         employee_id,
         kind,
         sort: sort++,
         account_number: account,
-        ...splitAddress(cell(rows, row, block.address)),
+        ...splitAddress(cell(rows, row, block.addressColumn)),
       })
     }
   }

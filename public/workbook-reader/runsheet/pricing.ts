@@ -21,6 +21,7 @@ export interface Pricing {
   ok: true
   /** The rows of the "Pricing" tab by the parts' keys, in the order in which they stand there. */
   byPart: Map<string, PricingRow>
+  /** Parts that are listed more than once: only their first row counts. */
   repeats: string[]
   /** Texts in the column of part numbers that are no part numbers. */
   skipped: string[]
@@ -35,7 +36,9 @@ export interface Pricing {
 export interface Priced {
   /** How many of the parts that the store carries have a row on the "Pricing" tab. */
   matched: number
+  /** Parts that the store carries, but that have no row on the "Pricing" tab. */
   noPricingRow: string[]
+  /** Parts with a row on the "Pricing" tab that the store doesn't carry. */
   noShelfLine: string[]
 }
 

@@ -57,13 +57,13 @@ export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
   const figure = figuresOn(rows, 'Set Up Sheet', shelf.unread)
   const name = namesOn(rows, 'Set Up Sheet', shelf.unread)
   // These columns are found by their headings only, and not by their places: if one is missing, another column is in its place.
-  const reader = (unit: Unit, isIt: (heading: string) => boolean) => {
+  const columnReader = (unit: Unit, isIt: (heading: string) => boolean) => {
     const at = headings.findIndex(isIt)
     return (row: number) => (at < 0 ? null : aboveZero(figure(row, at + 1, unit)))
   }
-  const gallons = reader('gallons', heading => heading.includes('gallon'))
-  const retail = reader('money', heading => heading.startsWith('retail'))
-  const quarts = reader('quarts', heading => /qts|quarts/.test(heading))
+  const gallons = columnReader('gallons', heading => heading.includes('gallon'))
+  const retail = columnReader('money', heading => heading.startsWith('retail'))
+  const quarts = columnReader('quarts', heading => /qts|quarts/.test(heading))
 
   const seenParts = new Map<string, CardLine>()
   for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {

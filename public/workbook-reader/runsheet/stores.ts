@@ -32,12 +32,12 @@ const isGrid = (sheet: WorkSheet, parts: Set<string>, keyOf: KeyOf): boolean =>
       return texts.filter(text => parts.has(keyOf(text))).length >= 3
     })
 
-const trimmed = (sheet: WorkSheet | undefined) =>
+const topRows = (sheet: WorkSheet | undefined) =>
   (sheet ? textsOf(sheet).slice(0, 4) : []).map(row => row.map(text => text.trim()))
 
 /** The name of the chain: what the "Set Up Sheet" says beside "Name of Store", or else the file's name. */
 function chainName(book: WorkBook, file: string): string {
-  for (const row of trimmed(sheetOf(book, 'set up sheet'))) {
+  for (const row of topRows(sheetOf(book, 'set up sheet'))) {
     const at = row.findIndex(text => /^name of store$/i.test(text))
     const name = at < 0 ? undefined : row.slice(at + 1).find(Boolean)
     if (name) return name
@@ -46,7 +46,7 @@ function chainName(book: WorkBook, file: string): string {
 }
 
 function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['over'] {
-  const top = trimmed(sheet)
+  const top = topRows(sheet)
   const manager = top.find(([label = '']) => /^(mgr|manager)$/i.test(label))?.[1]
   const [, number] = /#\s*(\d+)/.exec(tab) ?? []
   const name = `${chain} ${number ? `#${number}` : tab.trim()}`
@@ -63,15 +63,15 @@ function readOwnTab(sheet: WorkSheet, tab: string, chain: string): StoreBook['ov
 
 /** The workbook as one for each store, if a chain keeps it for several; else as it is. `file`: its name. */
 export function storeBooks(book: WorkBook, file: string, keyOf: KeyOf): StoreBook[] {
-  const whole = [{ wb: book, over: null }]
-  if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return whole
+  const unsplit = [{ wb: book, over: null }]
+  if (!sheetOf(book, 'set up sheet') || runsheetsIn(book).length) return unsplit
   const shelf = parseShelf(book, keyOf)
   const parts = new Set((shelf.ok ? shelf.items : []).map(({ part_no }) => keyOf(part_no)))
-  if (parts.size < 3) return whole
+  if (parts.size < 3) return unsplit
   const tabs = book.SheetNames.filter(
     name => !usualTabs.test(tabName(name)) && isGrid(book.Sheets[name]!, parts, keyOf),
   )
-  if (!tabs.length) return whole
+  if (!tabs.length) return unsplit
 
   const others = book.SheetNames.filter(name => !tabs.includes(name))
   const chain = chainName(book, file)

@@ -5,16 +5,19 @@ import { counted as many, firstFew } from '../../theme/words.ts'
 import { isBroken, writtenIn } from '../../session/workbook/figure.ts'
 import { rowsOf } from '../../session/workbook/workbook.ts'
 import { cell, figuresOn, tabName, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
-import { serialIn } from './dates.ts'
-import { callsOn, layoutOf, passedOver, usualHeads, type GridCall } from './grid.ts'
+import { dayOfSerial } from './dates.ts'
+import { callsOn, layoutOf, passedOver, usualHeadRow, type GridCall } from './grid.ts'
 import { runsheetsIn, tellingDay } from './identity.ts'
 import type { CardLine } from './shelf.ts'
 
 interface CardVisitLine {
   part_no: string
   par_at_visit: number | null
+  /** How many lay on the shelf. */
   counted: number | null
+  /** How many were put onto the shelf. */
   ordered: number | null
+  /** How many the shelf lacked of its stock level. */
   suggested: number | null
   sort: number
 }
@@ -97,15 +100,15 @@ export function parseVisits(book: WorkBook, shelf: CardLine[], keyOf: KeyOf, che
   const readTab = (name: string): Tab => ({ name, read: visitsOn(book, name, shelf, keyOf, check) })
   const [first, ...others] = copiesLast(tabs.map(readTab))
   if (!first) return { ok: false, why: 'no Runsheet sheet' }
-  const read = others.reduce(joined, first.read)
+  const read = others.reduce(joinTabs, first.read)
   const known = read.ok ? read.visits : []
   // Other tabs with "runsheet" in their name may be plans or summaries. They are only mentioned where they hold calls that the rest lacks.
-  const left = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
+  const otherTabs = book.SheetNames.filter(name => /runsheet/i.test(name) && !tabs.includes(name)).flatMap(name => {
     const { read: other } = readTab(name)
     const more = other.ok ? withCalls(known, other.visits).length - known.length : 0
     return more ? `tab “${name}” with ${many(more, 'call')} (call it “Runsheet 2”)` : []
   })
-  return { ...read, unread: [...(read.unread ?? []), ...left] }
+  return { ...read, unread: [...(read.unread ?? []), ...otherTabs] }
 }
 
 type Compare = (one: CardVisit, other: CardVisit) => boolean
@@ -151,14 +154,14 @@ const callsOf = (read: Reading): CardVisit[] => (read.ok ? read.visits : [])
  * whose calls go on longer comes first, or the one with the shorter name if both end with the same week.
  */
 function copiesLast(tabs: Tab[]): Tab[] {
-  const until = ({ read }: Tab) => callsOf(read).map(weekOf).toSorted().at(-1) ?? ''
+  const lastWeek = ({ read }: Tab) => callsOf(read).map(weekOf).toSorted().at(-1) ?? ''
   const isLater = (one: Tab, other: Tab) =>
-    until(one) > until(other) || (until(one) === until(other) && one.name.length < other.name.length)
+    lastWeek(one) > lastWeek(other) || (lastWeek(one) === lastWeek(other) && one.name.length < other.name.length)
   const isCopy = (tab: Tab) => tabs.some(one => isLater(one, tab) && areCopies(callsOf(one.read), callsOf(tab.read)))
   return tabs.toSorted((one, other) => Number(isCopy(one)) - Number(isCopy(other)))
 }
 
-function joined(one: Reading, { name, read: other }: Tab): Reading {
+function joinTabs(one: Reading, { name, read: other }: Tab): Reading {
   const [there, more] = [callsOf(one), callsOf(other)]
   const isCopy = areCopies(there, more)
   const weeks = isCopy ? there.map(weekOf).filter(week => more.some(call => weekOf(call) === week)) : []
@@ -200,7 +203,7 @@ function joined(one: Reading, { name, read: other }: Tab): Reading {
  * ZIP code above them would pass for a day.
  */
 const dayOn = (rows: Rows, heads: number): string =>
-  tellingDay(rows.slice(heads).flatMap(row => row.slice(0, 6).flatMap(value => serialIn(value) ?? [])))
+  tellingDay(rows.slice(heads).flatMap(row => row.slice(0, 6).flatMap(value => dayOfSerial(value) ?? [])))
 
 function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, check: DateCheck): Reading {
   const rows = rowsOf(book.Sheets[tab]!, () => true)
@@ -209,7 +212,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
     const text = cell(rows, row, column)
     return text ? parts.get(keyOf(text)) : undefined
   })
-  const heads = layout?.heads ?? usualHeads
+  const heads = layout?.heads ?? usualHeadRow
   // A heading that can't be read is reported, because what is counted under it belongs to no part.
   const lost = (rows[heads - 1] ?? []).slice(5, 200).filter(isBroken)
   const unread = lost.map(heading => `${tab} row ${heads}: ${writtenIn(heading)}`)
@@ -220,7 +223,7 @@ function visitsOn(book: WorkBook, tab: string, shelf: CardLine[], keyOf: KeyOf, 
   // Older grids have their headings higher up, and no stock levels over them.
   const columns = layout.columns.map(each => ({
     ...each,
-    par: heads < usualHeads ? null : figure(heads - 1, each.column, 'pieces', 0),
+    par: heads < usualHeadRow ? null : figure(heads - 1, each.column, 'pieces', 0),
   }))
   const calls = callsOn(rows, layout)
   const place = tabName(tab) === 'runsheet' ? 'row' : `${tab} row`

@@ -6,11 +6,13 @@ import type { Account, Settings } from '../../state.ts'
 export interface MatchedTab extends StoreTab {
   /** Whether the tab's name ends in a car maker's, such as GM. The review then marks the tab "OEM". */
   oem: boolean
+  /** By what the accounts were found; null if none was. */
   matched_on: 'name' | 'customer number' | null
   /** The accounts that the tab's machines go to. With several, each account gets all of them. */
   to: string[]
   /** Whether all accounts that the tab may mean are in another territory. */
   elsewhere: boolean
+  /** Ticked for the import. */
   use: boolean
 }
 
@@ -20,14 +22,15 @@ interface OnFile {
   territory: string | undefined
 }
 
+/** Finds a tab's accounts by its name, else by its customer number. */
 export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
   // Takes the car maker off the end of the tab's name. "Motorcraft" may be cut short there, because a tab's name has at most 31 characters.
   const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo(t\w*)?)\b.*$/is, ''))
   const number = custKey(tab.customer_no)
   const numberOnFile = ({ id }: { id: string }) => custKey(numberOf(id))
   // An account with the tab's name, but with another customer number, is another store.
-  const isOther = (account: { id: string }) => !!number && ![number, ''].includes(numberOnFile(account))
-  const byName = accounts.filter(account => norm(account.name) === name && !isOther(account))
+  const isOtherStore = (account: { id: string }) => !!number && ![number, ''].includes(numberOnFile(account))
+  const byName = accounts.filter(account => norm(account.name) === name && !isOtherStore(account))
   const byNumber = number ? accounts.filter(account => numberOnFile(account) === number) : []
   const found = byName.length ? byName : byNumber
   const elsewhere = found.length > 0 && found.every(({ territory_id }) => territory_id && territory_id !== territory)

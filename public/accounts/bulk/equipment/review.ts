@@ -15,20 +15,20 @@ import {
   type MachineRow,
 } from './rows.ts'
 
-const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
+const isInTerritory = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
 
 /** The accounts that a tab's machines go to, each with a button that takes it off again, and a list to add another. */
 const destinations = ({ tab, to, elsewhere }: MatchedTab): Markup => html`
   ${to.map(accountWith).map(
     account =>
       account &&
-      html`<span class="to">${account.name}${!isHere(account) && html` <small class="muted">(another territory)</small>`}
+      html`<span class="to">${account.name}${!isInTerritory(account) && html` <small class="muted">(another territory)</small>`}
         ${!elsewhere && html`<button type="button" class="btn quiet sm" data-off="${account.id}" aria-label="Not to ${account.name}">×</button>`}</span>`,
   )}
   ${
     !elsewhere &&
     html`<select data-to aria-label="Where the machines of ${tab} go"><option value="">${to.length ? '+ another account' : 'pick an account'}</option>
-      ${page.ALL.filter(account => isHere(account) && !to.includes(account.id)).map(
+      ${page.ALL.filter(account => isInTerritory(account) && !to.includes(account.id)).map(
         ({ id, name }) => html`<option value="${id}">${name}</option>`,
       )}</select>`
   }`
@@ -39,7 +39,7 @@ const matchedOn = ({ elsewhere, to, matched_on }: MatchedTab): Markup => {
   return to.length > 1 ? html`<span class="gold">both</span>` : html`${matched_on}`
 }
 
-const line = (row: MatchedTab, i: number): Markup => html`<tr data-row="${i}" class="${row.elsewhere && 'off'}">
+const tabRow = (row: MatchedTab, i: number): Markup => html`<tr data-row="${i}" class="${row.elsewhere && 'off'}">
   <td class="pick"><input type="checkbox"${row.use && html` checked`}${row.elsewhere && html` disabled`} aria-label="Import ${row.tab}"></td>
   <td><b>${row.tab}</b>${row.oem && html` <span class="pill">OEM</span>`}<small>cust ${row.customer_no || '—'}</small></td>
   <td data-label="Matched on">${matchedOn(row)}</td>
@@ -48,7 +48,7 @@ const line = (row: MatchedTab, i: number): Markup => html`<tr data-row="${i}" cl
   <td class="n" data-label="Cost">${row.sumCost ? money(row.sumCost) : ''}</td>
 </tr>`
 
-const importWords = (review: EquipmentReview): string => {
+const machineCountWords = (review: EquipmentReview): string => {
   const machines = machineCount(review)
   return `${counted(machines, 'machine')} will be written`
 }
@@ -63,7 +63,7 @@ export function renderEquipment(): Markup | false {
       Nothing is written until you press Import.</p>
     <table class="review" data-nosort>
       <thead><tr><th><span class="only-heard">Import</span></th><th>Sheet tab</th><th>Matched on</th><th>Goes to</th><th class="n">Machines</th><th class="n">Cost</th></tr></thead>
-      <tbody>${rows.map(line)}</tbody>
+      <tbody>${rows.map(tabRow)}</tbody>
     </table>
     ${
       notes.length > 0 &&
@@ -72,7 +72,7 @@ export function renderEquipment(): Markup | false {
     }
     <div class="row">
       <button type="button" id="equipImport" class="btn go">Import equipment</button>
-      <span id="equipCount" class="muted">${importWords(review)}</span>
+      <span id="equipCount" class="muted">${machineCountWords(review)}</span>
       <span id="equipMsg" class="msg" role="status"></span>
     </div>
   </section>`
@@ -85,7 +85,7 @@ function rowAt(target: EventTarget | null): { row: MatchedTab; at: HTMLElement }
 }
 
 /** Sets the accounts that a tab's machines go to. Only two cells of its row are redrawn, so nothing else moves. */
-function choose(at: HTMLElement, row: MatchedTab, to: string[]): void {
+function setAccounts(at: HTMLElement, row: MatchedTab, to: string[]): void {
   row.to = to
   draw(at.querySelector('.goesTo')!, destinations(row))
   draw(at.querySelector('[data-label="Matched on"]')!, matchedOn(row))
@@ -94,7 +94,7 @@ function choose(at: HTMLElement, row: MatchedTab, to: string[]): void {
 }
 
 const drawCount = () => {
-  if (bulk.EQUIP) $('equipCount').textContent = importWords(bulk.EQUIP)
+  if (bulk.EQUIP) $('equipCount').textContent = machineCountWords(bulk.EQUIP)
 }
 
 /** Listens for choices in the review of machines. Called each time this review is drawn, because its element is a new one then. */
@@ -105,7 +105,7 @@ export function wireEquipment(): void {
     const found = rowAt(target)
     if (!found) return
     const { row, at } = found
-    if (target instanceof HTMLSelectElement) return choose(at, row, [...row.to, target.value].filter(Boolean))
+    if (target instanceof HTMLSelectElement) return setAccounts(at, row, [...row.to, target.value].filter(Boolean))
     row.use = (target as HTMLInputElement).checked
     drawCount()
   })
@@ -113,7 +113,7 @@ export function wireEquipment(): void {
     const off = (target as Element).closest<HTMLElement>('[data-off]')?.dataset.off
     const found = off && rowAt(target)
     if (found)
-      choose(
+      setAccounts(
         found.at,
         found.row,
         found.row.to.filter(id => id !== off),
@@ -126,7 +126,7 @@ export function wireEquipment(): void {
 }
 
 /** Looks again for the accounts of tabs that had none: importing the cards may have made them. */
-export function proposeAgain(): void {
+export function proposeMissingAccounts(): void {
   const review = bulk.EQUIP
   if (!review) return
   review.rows = review.rows.map(row => (row.to.length ? row : proposeAccounts(row)))
@@ -135,7 +135,7 @@ export function proposeAgain(): void {
 }
 
 /** The machines on file at these stores, by their ids; or why they can't be read. */
-async function onFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | string> {
+async function readMachinesOnFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | string> {
   const found = await forIds([...new Set(rows.map(({ account_id }) => account_id))], some =>
     rnFetchAll(() =>
       client
@@ -148,10 +148,10 @@ async function onFile(rows: MachineRow[]): Promise<Map<string, MachineOnFile> | 
 }
 
 /** Writes machines. Returns why that failed, or null. */
-async function insert(rows: MachineRow[]): Promise<string | null> {
+async function writeMachines(rows: MachineRow[]): Promise<string | null> {
   const { error } = await client.from('rn_account_equipment').upsert(rows, { onConflict: 'id', ignoreDuplicates: true })
   if (error) return error.message
-  const there = await onFile(rows)
+  const there = await readMachinesOnFile(rows)
   if (typeof there === 'string') return there
   // Rows that this login may not write can be left out without an error, so the machines on file are read again.
   return rows.every(({ id }) => there.has(id)) ? null : 'this login may not write these machines'
@@ -163,25 +163,25 @@ async function importEquipment(): Promise<void> {
   if (!machineCount(review)) return tell('equipMsg', 'Nothing selected.')
   tell('equipMsg', 'Writing…', 'busy')
   await withButtonOff('equipImport', null, async () => {
-    const there = await onFile(machineRows(review, new Map()))
-    if (typeof there === 'string') return tell('equipMsg', `Failed after 0: ${there}`)
-    const all = machineRows(review, there)
-    const missing = all.filter(({ id }) => !there.has(id))
+    const machinesOnFile = await readMachinesOnFile(machineRows(review, new Map()))
+    if (typeof machinesOnFile === 'string') return tell('equipMsg', `Failed after 0: ${machinesOnFile}`)
+    const allMachines = machineRows(review, machinesOnFile)
+    const notOnFile = allMachines.filter(({ id }) => !machinesOnFile.has(id))
     // How many of the machines were on file before: an earlier import has written them, and then broke off or its page was closed.
-    const before = all.filter(({ id }) => there.has(id) && !review.sent.has(id)).length
-    let done = all.length - missing.length - before
-    for (const batch of batches(missing, 200)) {
+    const countBefore = allMachines.filter(({ id }) => machinesOnFile.has(id) && !review.sent.has(id)).length
+    let doneCount = allMachines.length - notOnFile.length - countBefore
+    for (const batch of batches(notOnFile, 200)) {
       for (const { id } of batch) review.sent.add(id)
-      const why = await insert(batch)
-      if (why !== null) return tell('equipMsg', `Failed after ${done}: ${why}`)
-      done += batch.length
-      tell('equipMsg', `Writing… ${done} of ${all.length - before}`, 'busy')
+      const why = await writeMachines(batch)
+      if (why !== null) return tell('equipMsg', `Failed after ${doneCount}: ${why}`)
+      doneCount += batch.length
+      tell('equipMsg', `Writing… ${doneCount} of ${allMachines.length - countBefore}`, 'busy')
     }
     bulk.EQUIP = null
     for (const box of $('equipReview').querySelectorAll<HTMLInputElement>('tbody :is(input, select, button)'))
       box.disabled = true
     $('equipCount').textContent = ''
-    const known = before ? ` ${counted(before, 'was', 'were')} on file already.` : ''
-    tell('equipMsg', `${counted(done, 'machine')} imported.${known}`, 'ok')
+    const known = countBefore ? ` ${counted(countBefore, 'was', 'were')} on file already.` : ''
+    tell('equipMsg', `${counted(doneCount, 'machine')} imported.${known}`, 'ok')
   })
 }

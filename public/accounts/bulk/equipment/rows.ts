@@ -8,6 +8,7 @@ import { keyOf, resolveProduct } from '../../shelf/lines.ts'
 import { accountWith, page } from '../../state.ts'
 import { matchEquipmentAccount, type MatchedTab } from './match.ts'
 
+/** A workbook of lent machines that waits to be imported. `notes`: what could not be read as it was written. */
 export interface EquipmentReview {
   file: string
   notes: string[]
@@ -25,11 +26,11 @@ export const proposeAccounts = (tab: StoreTab): MatchedTab =>
     territory: page.TERR?.id,
   })
 
-const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
+const chosenTabs = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)
 
 export const machineCount = (review: EquipmentReview): number =>
-  chosen(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
+  chosenTabs(review).reduce((count, { to, items }) => count + to.length * items.length, 0)
 
 /** A machine on file. */
 export type MachineOnFile = Pick<
@@ -37,24 +38,24 @@ export type MachineOnFile = Pick<
   'id' | 'account_id' | 'part_no' | 'serial_no' | 'placed_on' | 'removed_on'
 >
 
-/** Makes a row for each chosen machine and each account that it goes to. `there`: the machines on file by their ids. */
-export function machineRows(review: EquipmentReview, there: Map<string, MachineOnFile>): MachineRow[] {
+/** Makes a row for each chosen machine and each account that it goes to. `machinesOnFile`: the machines on file by their ids. */
+export function machineRows(review: EquipmentReview, machinesOnFile: Map<string, MachineOnFile>): MachineRow[] {
   const seenCount = new Map<string, number>()
   const nextId = (alike: string) => idFor(`${alike} ${seenCount.get(alike) ?? 0}`)
   const row = ({ tab }: MatchedTab, account_id: string, machine: Machine): MachineRow => {
     // The id is made from what stays the same: the serial number, because date and cost may be corrected in the workbook later. Without a serial
     // number, it is made from the date.
-    const alikeBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
-    const unnumbered = alikeBy(machine.placed_on)
-    const own = machine.serial_no ? alikeBy(machine.serial_no) : unnumbered
+    const keyBy = (mark: string | null) => JSON.stringify([account_id, tab, machine.part_no, mark])
+    const keyByDate = keyBy(machine.placed_on)
+    const preferredKey = machine.serial_no ? keyBy(machine.serial_no) : keyByDate
     // A machine that was imported before the workbook had its serial number keeps its old id, which was made from its date. If it has no date, the
     // old id would fit any machine of this part. Then it is kept only if the machine on file with that id is still at the store.
     const isKnown = machine.placed_on
-      ? there.has(nextId(unnumbered))
-      : there.get(nextId(unnumbered))?.removed_on === null
-    const alike = !there.has(nextId(own)) && isKnown ? unnumbered : own
-    const id = nextId(alike)
-    seenCount.set(alike, (seenCount.get(alike) ?? 0) + 1)
+      ? machinesOnFile.has(nextId(keyByDate))
+      : machinesOnFile.get(nextId(keyByDate))?.removed_on === null
+    const chosenKey = !machinesOnFile.has(nextId(preferredKey)) && isKnown ? keyByDate : preferredKey
+    const id = nextId(chosenKey)
+    seenCount.set(chosenKey, (seenCount.get(chosenKey) ?? 0) + 1)
     return {
       ...machine,
       id,
@@ -67,22 +68,24 @@ export function machineRows(review: EquipmentReview, there: Map<string, MachineO
   }
   // Machines without a serial number are matched first, because only their date tells which ones on file they are.
   const inOrder = (items: Machine[]) => items.toSorted((a, b) => Number(!!a.serial_no) - Number(!!b.serial_no))
-  const rows = chosen(review).flatMap(tab =>
+  const rows = chosenTabs(review).flatMap(tab =>
     tab.to.flatMap(account => inOrder(tab.items).map(one => row(tab, account, one))),
   )
   // A machine may be on file under another id: it was typed in by hand, or its tab had another name. Each of those on file is matched only once.
   const ids = new Set(rows.map(({ id }) => id))
-  const others = [...there.values()].filter(({ id }) => !ids.has(id))
-  const nameOf = ({ account_id, part_no, serial_no, placed_on }: MachineRow | MachineOnFile) =>
+  const notMatchedYet = [...machinesOnFile.values()].filter(({ id }) => !ids.has(id))
+  const machineKey = ({ account_id, part_no, serial_no, placed_on }: MachineRow | MachineOnFile) =>
     JSON.stringify([
       account_id,
       keyOf(part_no),
       serial_no ? normPart(serial_no.replace(/[\s-]/g, '')) : (placed_on ?? null),
     ])
   return rows.map(one => {
-    const at = there.has(one.id)
+    const at = machinesOnFile.has(one.id)
       ? -1
-      : others.findIndex(each => nameOf(each) === nameOf(one) && (one.serial_no || one.placed_on || !each.removed_on))
-    return at < 0 ? one : { ...one, id: others.splice(at, 1)[0]!.id }
+      : notMatchedYet.findIndex(
+          each => machineKey(each) === machineKey(one) && (one.serial_no || one.placed_on || !each.removed_on),
+        )
+    return at < 0 ? one : { ...one, id: notMatchedYet.splice(at, 1)[0]!.id }
   })
 }

@@ -13,12 +13,12 @@ import { isLent, placeNames } from '../words.ts'
 import { papersOf, showPaper } from './sheet.ts'
 
 const say = (words: string, tone?: 'busy') => tell('agreeMsg', words, tone)
-const rows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
+const machineRows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
 const boxIn = (row: HTMLElement, name: string) => row.querySelector<HTMLInputElement>(`[name=${name}]`)!
-const firstBox = () => rows()[0] && boxIn(rows()[0]!, 'part').focus()
+const focusFirstBox = () => machineRows()[0] && boxIn(machineRows()[0]!, 'part').focus()
 
 /** The agreement's id. If the answer was lost, another press makes no second one. */
-let agreement: string
+let agreementId: string
 
 /** A row to type a machine into. The machine's id is made together with the row, so that another press adds no second machine. */
 const machineRow = () => html`<div class="machine" data-id="${crypto.randomUUID()}">
@@ -35,20 +35,20 @@ function addAgreeRow(): void {
   boxIn(row, 'part').focus()
 }
 
-const onNoAgreement = () =>
+const machinesWithoutAgreement = () =>
   equipment.EQUIP_ROWS.filter(machine => isLent(machine) && !machine.agreement_id).toSorted((a, b) =>
     (b.placed_on ?? '').localeCompare(a.placed_on ?? ''),
   )
 
 /** Serial number, date and cost of a machine: they tell it from others with the same part number. */
-export const details = ({ serial_no, placed_on, cost }: Partial<Machine>): Markup =>
+export const machineDetails = ({ serial_no, placed_on, cost }: Partial<Machine>): Markup =>
   html`<span class="muted">${
     serial_no && ` · ${serial_no}`
   }${placed_on && ` · placed ${placed_on}`}${(cost ?? null) !== null && ` · ${money(cost)}`}</span>`
 
 /** Lists the machines at the store that are on no agreement. What was ticked stays ticked. */
-function drawOld(): void {
-  const old = onNoAgreement()
+function drawAlreadyThere(): void {
+  const old = machinesWithoutAgreement()
   const ticked = tickedMachines()
   $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
   $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
@@ -56,7 +56,7 @@ function drawOld(): void {
     $('agreePick'),
     html`${old.map(
       machine => html`<label class="tick"><input type="checkbox" value="${machine.id}" ${ticked.includes(machine.id) && html`checked`}>
-      <span><b>${machine.part_no}</b>${machine.description && ` - ${machine.description}`}${details(machine)}</span></label>`,
+      <span><b>${machine.part_no}</b>${machine.description && ` - ${machine.description}`}${machineDetails(machine)}</span></label>`,
     )}`,
   )
 }
@@ -99,7 +99,7 @@ async function startAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
   eqSay('Looking up the agreement wording...', 'busy')
   if (!(await hasWording()) || !(await mayOpenNew('agreements')) || !isOpen(account)) return
-  agreement = crypto.randomUUID()
+  agreementId = crypto.randomUUID()
   draw(
     $('agreeSub'),
     html`What is being placed at <b>${page.CURRENT?.name}</b> today. Type the machines in below — they are created and put on the agreement together.`,
@@ -110,17 +110,17 @@ async function startAgreement(): Promise<void> {
   tell('agreeCostNote', '')
   void sayPricing()
   $('agreePick').replaceChildren()
-  drawOld()
+  drawAlreadyThere()
   $('agreeOldWrap').hidden = true
-  $('agreeShowOld').hidden = !onNoAgreement().length
+  $('agreeShowOld').hidden = !machinesWithoutAgreement().length
   $('agreeBody').inert = false
   say('')
   eqSay('')
-  openModal('mAgree', boxIn(rows()[0]!, 'part'))
+  openModal('mAgree', boxIn(machineRows()[0]!, 'part'))
 }
 
 const typedMachines = () =>
-  rows().flatMap(row => {
+  machineRows().flatMap(row => {
     const text = (name: string) => boxIn(row, name).value.trim() || null
     const part_no = text('part')
     return part_no
@@ -146,36 +146,36 @@ const pricedBoxes = (row: HTMLElement) => ({
 const sayPrice = (words: string, isPriced: boolean) => tell('agreeCostNote', words, isPriced ? 'ok' : 'busy')
 
 /** Whether a row describes a machine without its part number. Leaving it out silently would put a machine at the store that nobody has signed for. */
-const isUnnamed = (row: HTMLElement): boolean =>
+const lacksPartNumber = (row: HTMLElement): boolean =>
   !boxIn(row, 'part').value.trim() && ['description', 'serial'].some(name => boxIn(row, name).value.trim())
 
 async function raiseAgreement(): Promise<void> {
   const account = equipment.EQUIP_FOR
-  const wrong = rows().find(row => !boxIn(row, 'cost').checkValidity())
-  if (wrong) {
+  const wrongRow = machineRows().find(row => !boxIn(row, 'cost').checkValidity())
+  if (wrongRow) {
     say('The cost has to be a dollar amount, 0 or more.')
-    return boxIn(wrong, 'cost').focus()
+    return boxIn(wrongRow, 'cost').focus()
   }
   const p_joining = tickedMachines()
-  const unnamed = rows().find(isUnnamed)
+  const unnamed = machineRows().find(lacksPartNumber)
   if (unnamed) {
     say("Type the machine's part number, or press × to take it off.")
     return boxIn(unnamed, 'part').focus()
   }
   if (!typedMachines().length && !p_joining.length) {
     say('Type at least one machine going out, or tick one already on site.')
-    return firstBox()
+    return focusFirstBox()
   }
   say('Raising...', 'busy')
-  const unpriced = await withDialogLocked('mAgree', () => whyUnpriced(rows().map(pricedBoxes), sayPrice))
+  const unpriced = await withDialogLocked('mAgree', () => whyUnpriced(machineRows().map(pricedBoxes), sayPrice))
   if (unpriced) return say(unpriced)
   const { machines, done } = await withDialogLocked('mAgree', async () => {
     const machines = typedMachines()
-    noteSent('agreements', agreement)
+    noteSent('agreements', agreementId)
     const done = await act('rn_equipment_place', account, {
       p_machines: machines,
       p_from: originIn('agreeFrom').from,
-      p_agreement: { id: agreement, agreement_date: rnToday() },
+      p_agreement: { id: agreementId, agreement_date: rnToday() },
       p_joining,
     })
     return { machines, done }
@@ -184,17 +184,17 @@ async function raiseAgreement(): Promise<void> {
     // The form is locked while nobody knows whether the agreement was made.
     $('agreeBody').inert = !!done.isUnsure
     if (!done.isUnsure) noteSent('agreements', null)
-    drawOld()
+    drawAlreadyThere()
     return say(`Could not raise it: ${done.why}`)
   }
   noteSent('agreements', null)
   closeModal('mAgree')
   // The machines are counted in the answer, not in the form: after a second press, a colleague may have taken some off the agreement already.
-  const on = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreement)
-  const fresh = on.filter(({ id }) => machines.some(machine => machine.id === id))
-  const off = done.stock.length > 0 ? ` ${fresh.length} off the ${placeNames(done.stock)}.` : ''
-  eqSay(`Agreement raised for ${counted(on.length, 'machine')}.${off}`, 'ok')
-  const raised = papersOf('agreement').find(({ id }) => id === agreement)
+  const onAgreement = equipment.EQUIP_ROWS.filter(({ agreement_id }) => agreement_id === agreementId)
+  const placedNow = onAgreement.filter(({ id }) => machines.some(machine => machine.id === id))
+  const stockWords = done.stock.length > 0 ? ` ${placedNow.length} off the ${placeNames(done.stock)}.` : ''
+  eqSay(`Agreement raised for ${counted(onAgreement.length, 'machine')}.${stockWords}`, 'ok')
+  const raised = papersOf('agreement').find(({ id }) => id === agreementId)
   if (raised) await showPaper('agreement', raised)
 }
 
@@ -213,7 +213,7 @@ export function wireAgreement(): void {
     const remove = (event.target as Element).closest('[data-remove]')
     if (!remove) return
     remove.closest('[data-id]')!.remove()
-    firstBox()
+    focusFirstBox()
   })
   $('agreeNew').addEventListener('change', event => {
     const part = event.target as HTMLInputElement

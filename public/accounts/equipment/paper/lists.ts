@@ -1,31 +1,32 @@
 // The store's loan agreements and return receipts, newest first, below the tables of machines.
 import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
-import { isInked, machinesOn, papersOf, showPaper, undoneOn, type Kind, type MachinePaper } from './sheet.ts'
+import { isInked, machinesOn, papersOf, showPaper, undoneReturns, type MachinePaper, type PaperKind } from './sheet.ts'
 
-const machinesIn = (kind: Kind, paper: MachinePaper) => machinesOn(kind, paper).length + undoneOn(paper).length
+const machineCount = (kind: PaperKind, paper: MachinePaper) =>
+  machinesOn(kind, paper).length + undoneReturns(paper).length
 
-function row(kind: Kind, paper: MachinePaper): Markup {
+function paperRow(kind: PaperKind, paper: MachinePaper): Markup {
   const { status, signed_name } = paper
-  const state = isInked(paper)
+  const statePill = isInked(paper)
     ? html`<span class="pill good">signed${signed_name && ` · ${signed_name}`}</span>`
     : html`<span class="pill gold">${status}</span>`
   return html`<li>
-    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesIn(kind, paper), 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
-    ${state} <button type="button" class="btn sm" data-paper="${paper.id}">Open</button></li>`
+    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machineCount(kind, paper), 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
+    ${statePill} <button type="button" class="btn sm" data-paper="${paper.id}">Open</button></li>`
 }
 
-const list = (kind: Kind, heading: string) => {
+const paperList = (kind: PaperKind, heading: string) => {
   // Leaves out an agreement or receipt that lost its machines before anybody signed or printed it.
-  const papers = papersOf(kind).filter(paper => machinesIn(kind, paper) || isInked(paper) || paper.printed_at)
+  const papers = papersOf(kind).filter(paper => machineCount(kind, paper) || isInked(paper) || paper.printed_at)
   return html`${
     papers.length > 0 &&
-    html`<h3>${heading} (${papers.length})</h3><ul class="lines">${papers.map(paper => row(kind, paper))}</ul>`
+    html`<h3>${heading} (${papers.length})</h3><ul class="lines">${papers.map(paper => paperRow(kind, paper))}</ul>`
   }`
 }
 
 export function renderAgreements(): void {
-  draw($('agrList'), list('agreement', 'Agreements'))
-  draw($('retList'), list('return', 'Collected'))
+  draw($('agrList'), paperList('agreement', 'Agreements'))
+  draw($('retList'), paperList('return', 'Collected'))
 }
 
 export function wireLists(): void {

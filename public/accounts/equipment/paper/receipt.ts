@@ -5,10 +5,10 @@ import { $, counted, draw, html } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { act, eqSay, isOpen } from '../acts.ts'
 import { mayOpenNew, noteSent } from '../earlier.ts'
-import { backOnStockWords, wrongReturn } from '../machine.ts'
+import { backOnStockWords, whyNotReturned } from '../machine.ts'
 import { equipment, machineWith, type Machine } from '../state.ts'
 import { isLent } from '../words.ts'
-import { details } from './agreement.ts'
+import { machineDetails } from './agreement.ts'
 import { papersOf, showPaper } from './sheet.ts'
 
 const RET_CONDITIONS = {
@@ -21,20 +21,20 @@ const RET_CONDITIONS = {
 const say = (words: string, tone?: 'busy') => tell('returnMsg', words, tone)
 
 /** The receipt's id. If the answer was lost, another press makes no second one. */
-let receipt: string
+let receiptId: string
 
-const choices = (name: string, words: Record<string, string>) =>
+const radioButtons = (name: string, words: Record<string, string>) =>
   Object.entries(words).map(
     ([value, word]) => html`<label class="tick"><input type="radio" name="${name}" value="${value}"> ${word}</label>`,
   )
 
 /** One machine in the list. The questions about it show once it is ticked, and the box for missing fittings once "Missing some" is chosen. */
-const block = (machine: Machine) => html`<section data-id="${machine.id}">
+const machineBlock = (machine: Machine) => html`<section data-id="${machine.id}">
   <label class="tick"><input type="checkbox" name="back">
-    <span><b>${machine.part_no}</b>${machine.description && ` — ${machine.description}`}${details({ ...machine, cost: null })}</span></label>
+    <span><b>${machine.part_no}</b>${machine.description && ` — ${machine.description}`}${machineDetails({ ...machine, cost: null })}</span></label>
   <div class="found">
-    <fieldset class="row"><legend>Condition</legend>${choices(`condition ${machine.id}`, RET_CONDITIONS)}</fieldset>
-    <fieldset class="row"><legend>Fittings</legend>${choices(`fittings ${machine.id}`, { all: 'All there', some: 'Missing some' })}
+    <fieldset class="row"><legend>Condition</legend>${radioButtons(`condition ${machine.id}`, RET_CONDITIONS)}</fieldset>
+    <fieldset class="row"><legend>Fittings</legend>${radioButtons(`fittings ${machine.id}`, { all: 'All there', some: 'Missing some' })}
       <input name="missing" placeholder="which fittings are missing" aria-label="Which fittings are missing" autocomplete="off"></fieldset>
     <input name="note" placeholder="anything else worth recording" aria-label="Anything else worth recording" autocomplete="off">
   </div>
@@ -45,13 +45,13 @@ async function startReturn(): Promise<void> {
   if (!(await mayOpenNew('receipts')) || !isOpen(account)) return
   const lent = equipment.EQUIP_ROWS.filter(isLent)
   if (!lent.length) return eqSay('Nothing on site to collect.')
-  receipt = crypto.randomUUID()
+  receiptId = crypto.randomUUID()
   $<HTMLInputElement>('returnDate').value = rnToday()
   draw(
     $('returnSub'),
     html`Tick what is going back from <b>${page.CURRENT?.name}</b>, and say how each one came back. Nothing is ticked to begin with.`,
   )
-  draw($('returnPick'), html`${lent.map(block)}`)
+  draw($('returnPick'), html`${lent.map(machineBlock)}`)
   $('returnBody').inert = false
   say('')
   eqSay('')
@@ -82,15 +82,15 @@ async function raiseReturn(): Promise<void> {
   const withoutCondition = machines.find(({ returned_condition }) => !returned_condition)
   if (withoutCondition)
     return say(`How did ${machineWith(withoutCondition.id)?.part_no} come back? Condition is what the receipt is for.`)
-  const wrong = wrongReturn(
+  const wrong = whyNotReturned(
     machines.flatMap(({ id }) => machineWith(id) ?? []),
     date,
   )
   if (wrong) return say(wrong)
   say('Raising…', 'busy')
-  noteSent('receipts', receipt)
+  noteSent('receipts', receiptId)
   const done = await withDialogLocked('mReturn', () =>
-    act('rn_equipment_collect', account, { p_machines: machines, p_on: date, p_receipt: receipt }),
+    act('rn_equipment_collect', account, { p_machines: machines, p_on: date, p_receipt: receiptId }),
   )
   if ('why' in done) {
     $('returnBody').inert = !!done.isUnsure
@@ -100,7 +100,7 @@ async function raiseReturn(): Promise<void> {
   noteSent('receipts', null)
   closeModal('mReturn')
   eqSay(`${counted(machines.length, 'machine')} collected.${backOnStockWords(done.stock)}`, 'ok')
-  const raised = papersOf('return').find(({ id }) => id === receipt)
+  const raised = papersOf('return').find(({ id }) => id === receiptId)
   if (raised) await showPaper('return', raised)
 }
 

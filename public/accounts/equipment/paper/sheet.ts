@@ -7,26 +7,27 @@ import { eqSay } from '../acts.ts'
 import { equipDistributor } from '../prices.ts'
 import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
 
-export type Kind = 'agreement' | 'return'
+export type PaperKind = 'agreement' | 'return'
 export type MachinePaper = Agreement | Receipt
 
 /** The agreement or receipt that is on the screen. */
-export const showing = {
+export const onScreen = {
   AGR_SHOWING: null as MachinePaper | null,
-  AGR_KIND: 'agreement' as Kind,
+  AGR_KIND: 'agreement' as PaperKind,
 }
 
 export const isInked = ({ signature, signed_on_paper }: MachinePaper): boolean => !!signature || signed_on_paper
-export const papersOf = (kind: Kind): MachinePaper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
+export const papersOf = (kind: PaperKind): MachinePaper[] =>
+  kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS
 
 /** The machines on an agreement or receipt. An unsigned agreement leaves out those that have been returned: nobody signs for them as lent. */
-export const machinesOn = (kind: Kind, paper: MachinePaper): Machine[] =>
+export const machinesOn = (kind: PaperKind, paper: MachinePaper): Machine[] =>
   equipment.EQUIP_ROWS.filter(({ return_id, agreement_id, removed_on }) =>
     kind === 'return' ? return_id === paper.id : agreement_id === paper.id && (isInked(paper) || !removed_on),
   )
 
 /** Machines that were on this receipt when it was signed, and are on a later one now, because their return was undone. */
-export const undoneOn = (paper: MachinePaper): Machine[] =>
+export const undoneReturns = (paper: MachinePaper): Machine[] =>
   'undone' in paper ? (paper.undone as unknown as Machine[]) : []
 
 const lineOf = (machine: Machine) => ({
@@ -37,12 +38,12 @@ const lineOf = (machine: Machine) => ({
 })
 
 /** Shows an agreement or receipt as it is now, with a message below. */
-export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Promise<void> {
+export async function showPaper(kind: PaperKind, paper: MachinePaper, words = ''): Promise<void> {
   const { dist, error } = await equipDistributor()
   // Nobody signs for a distributor whose name could not be read.
   if (error) return eqSay(`Could not read the letterhead: ${error}`)
   const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
-  const lines = [...machinesOn(kind, paper), ...undoneOn(paper)].map(lineOf)
+  const lines = [...machinesOn(kind, paper), ...undoneReturns(paper)].map(lineOf)
   rnPaperStyle()
   draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, dist))
   tell('paperMsg', words, 'ok')
@@ -50,7 +51,7 @@ export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Pr
   $('paperClear').hidden = !inked
   // There is nothing to sign if somebody has taken the last machine off meanwhile.
   $('paperSign').hidden = inked || !machinesOn(kind, paper).length
-  assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
+  assign(onScreen, { AGR_SHOWING: paper, AGR_KIND: kind })
   document.body.classList.add('rnPrintSheet')
   openModal('mPaper', $('paperClose'))
 }
@@ -58,23 +59,23 @@ export async function showPaper(kind: Kind, paper: MachinePaper, words = ''): Pr
 function closePaper(): void {
   closeModal('mPaper')
   document.body.classList.remove('rnPrintSheet')
-  showing.AGR_SHOWING = null
+  onScreen.AGR_SHOWING = null
 }
 
 /** Puts an agreement or receipt, as it was just saved, in the place of the old one. */
-export async function replacePaper(kind: Kind, saved: MachinePaper): Promise<void> {
+export async function replacePaper(kind: PaperKind, saved: MachinePaper): Promise<void> {
   const list = papersOf(kind)
-  const place = list.findIndex(({ id }) => id === saved.id)
-  if (place >= 0) list[place] = saved
+  const index = list.findIndex(({ id }) => id === saved.id)
+  if (index >= 0) list[index] = saved
   await changed('register')
 }
 
-const tables = { agreement: 'rn_equipment_agreements', return: 'rn_equipment_returns' } as const
+const tableNames = { agreement: 'rn_equipment_agreements', return: 'rn_equipment_returns' } as const
 /** The table of agreements or of receipts. To the compiler both are receipts: they share the columns that are used here. */
-export const tableOf = (kind: Kind) => client.from(tables[kind] as 'rn_equipment_returns')
+export const tableOf = (kind: PaperKind) => client.from(tableNames[kind] as 'rn_equipment_returns')
 
-async function print(): Promise<void> {
-  const { AGR_SHOWING: paper, AGR_KIND: kind } = showing
+async function printPaper(): Promise<void> {
+  const { AGR_SHOWING: paper, AGR_KIND: kind } = onScreen
   if (!paper) return
   window.print()
   const now = new Date().toISOString()
@@ -85,9 +86,9 @@ async function print(): Promise<void> {
     .eq('status', 'draft')
     .select()
   if (answer.data?.[0]) await replacePaper(kind, answer.data[0])
-  if (showing.AGR_SHOWING?.id !== paper.id) return
+  if (onScreen.AGR_SHOWING?.id !== paper.id) return
   if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${whyFailed(answer)}`)
-  if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as MachinePaper
+  if (answer.data[0]) onScreen.AGR_SHOWING = answer.data[0] as MachinePaper
   tell(
     'paperMsg',
     kind === 'agreement' ? 'Printed. The agreement is issued and its terms are now fixed.' : 'Printed.',
@@ -97,5 +98,5 @@ async function print(): Promise<void> {
 
 export function wirePaper(): void {
   $('paperClose').addEventListener('click', closePaper)
-  $('paperPrint').addEventListener('click', () => void print())
+  $('paperPrint').addEventListener('click', () => void printPaper())
 }

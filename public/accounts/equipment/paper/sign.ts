@@ -9,18 +9,18 @@ import { takeRegister, type Machine, type Register } from '../state.ts'
 import {
   isInked,
   machinesOn,
+  onScreen,
   papersOf,
   replacePaper,
-  showing,
   showPaper,
   tableOf,
-  type Kind,
   type MachinePaper,
+  type PaperKind,
 } from './sheet.ts'
 
 /** What is being signed: the agreement or receipt that was on screen when the window for signatures opened, with its machines as they were then. */
 interface Signing {
-  kind: Kind
+  kind: PaperKind
   paper: MachinePaper
   seen: Partial<Machine>[]
   /** When Save was first pressed. If the answer was lost and it is pressed again, the database knows the signature by this. */
@@ -28,14 +28,16 @@ interface Signing {
 }
 
 let AGR_SIGNING: Signing | null = null
+/** The pad in the dialog, with the box for the signer's name. */
 let box: SignBox
 
-const nameOf = { agreement: 'Agreement', return: 'Receipt' }
+const paperNames = { agreement: 'Agreement', return: 'Receipt' }
 const say = (words: string, tone?: 'busy') => tell('agrSignMsg', words, tone)
 
+/** What the person sees of a machine and signs for. If the database has other figures by now, it refuses the signature. */
 function seenOf(
   { id, part_no, description, serial_no, placed_on, cost, ...found }: Machine,
-  kind: Kind,
+  kind: PaperKind,
 ): Partial<Machine> {
   const { returned_condition, fittings_complete, fittings_missing, removed_note } = found
   return kind === 'agreement'
@@ -44,7 +46,7 @@ function seenOf(
 }
 
 function openAgreementSign(): void {
-  const { AGR_SHOWING: paper, AGR_KIND: kind } = showing
+  const { AGR_SHOWING: paper, AGR_KIND: kind } = onScreen
   if (!paper) return
   const machines = machinesOn(kind, paper)
   AGR_SIGNING = { kind, paper, seen: machines.map(machine => seenOf(machine, kind)) }
@@ -58,13 +60,13 @@ function openAgreementSign(): void {
   openModal('mAgrSign', undefined, box.mayLeave)
 }
 
-function close(): void {
+function closeSigning(): void {
   closeModal('mAgrSign')
   AGR_SIGNING = null
 }
 
 /** Saves the signature. Returns why that failed, or null. */
-async function write(signing: Signing, ink: object): Promise<string | null> {
+async function saveSignature(signing: Signing, ink: object): Promise<string | null> {
   const EXPIRED = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
   if (!(await client.auth.getSession()).data.session) return EXPIRED
   const { paper, seen, kind } = signing
@@ -83,36 +85,36 @@ async function write(signing: Signing, ink: object): Promise<string | null> {
     return 'Could not save: this login can no longer see the document. Sign out and back in, then try again — nothing was saved.'
   const { signed, ...register } = data as unknown as Register & { signed: boolean }
   await takeRegister(paper.account_id, register)
-  close()
-  const stands = papersOf(kind).find(({ id }) => id === paper.id)!
-  const changed = 'This has changed since it was opened. Read it again before anybody signs — nothing was saved.'
-  await showPaper(kind, stands, signed ? `${nameOf[kind]} signed.` : '')
-  if (signed) eqSay(`${nameOf[kind]} signed.`, 'ok')
-  else tell('paperMsg', changed)
+  closeSigning()
+  const paperNow = papersOf(kind).find(({ id }) => id === paper.id)!
+  const changedWords = 'This has changed since it was opened. Read it again before anybody signs — nothing was saved.'
+  await showPaper(kind, paperNow, signed ? `${paperNames[kind]} signed.` : '')
+  if (signed) eqSay(`${paperNames[kind]} signed.`, 'ok')
+  else tell('paperMsg', changedWords)
   return null
 }
 
 async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
   const signing = AGR_SIGNING
   if (!signing) return
-  const drawn = how === 'pad' ? box.ink('pad') : { signed_on_paper: true }
-  if (!drawn) return
+  const ink = how === 'pad' ? box.ink('pad') : { signed_on_paper: true }
+  if (!ink) return
   if (!box.signer()) {
     say('Who signed it? The scribble rarely reads — this is the name that prints under it.')
     return $('agrSignName').focus()
   }
   say('Saving…', 'busy')
-  const why = await withDialogLocked('mAgrSign', () => write(signing, drawn))
+  const why = await withDialogLocked('mAgrSign', () => saveSignature(signing, ink))
   if (why !== null) say(why)
 }
 
 function clearAgreementSign(): void {
-  const { AGR_KIND: kind, AGR_SHOWING: paper } = showing
+  const { AGR_KIND: kind, AGR_SHOWING: paper } = onScreen
   if (!paper) return
   confirmRemove(
     `The signature on this ${kind === 'return' ? 'receipt' : 'agreement'}`,
     '',
-    () => clear(kind, paper),
+    () => clearSignature(kind, paper),
     html`The agreement stays on file and goes back to unsigned, and the clearing is recorded permanently. Whoever signed it will have to sign again.`,
     'will be cleared.',
     'Clear this signature?',
@@ -120,7 +122,7 @@ function clearAgreementSign(): void {
 }
 
 /** Takes off the signature that is on the screen. One that was given since then stays. */
-async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
+async function clearSignature(kind: PaperKind, paper: MachinePaper): Promise<void> {
   // oxlint-disable-next-line fieldhand/one-way -- clears the signature that was shown, and no other
   const query = tableOf(kind)
     .update({ signature: null, signed_on_paper: false, updated_at: new Date().toISOString() })
@@ -140,16 +142,16 @@ async function clear(kind: Kind, paper: MachinePaper): Promise<void> {
       `Whether it was cleared is not known yet: ${now.error?.message}. Look again when you are back in signal.`,
     )
   await takeRegister(paper.account_id, now.data)
-  const stands = papersOf(kind).find(({ id }) => id === paper.id)
-  if (stands) await showPaper(kind, stands)
-  if (!stands || isInked(stands)) tell('paperMsg', 'Could not clear it: this has changed since you opened it.')
+  const paperNow = papersOf(kind).find(({ id }) => id === paper.id)
+  if (paperNow) await showPaper(kind, paperNow)
+  if (!paperNow || isInked(paperNow)) tell('paperMsg', 'Could not clear it: this has changed since you opened it.')
 }
 
 export function wireSigning(): void {
   box = signBox($('mAgrSign'))
   $('paperSign').addEventListener('click', openAgreementSign)
   $('paperClear').addEventListener('click', clearAgreementSign)
-  $('agrSignCancel').addEventListener('click', () => void box.mayDiscard().then(yes => yes && close()))
+  $('agrSignCancel').addEventListener('click', () => void box.mayDiscard().then(yes => yes && closeSigning()))
   $('agrSignPaper').addEventListener('click', () => void saveAgreementSigned('paper'))
   $('agrSignSave').addEventListener('click', () => void saveAgreementSigned('pad'))
 }

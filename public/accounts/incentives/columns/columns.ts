@@ -6,26 +6,26 @@ import { money } from '../../../session/index.ts'
 import { counted, html, rnConfirm } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
 import { accountWith, type Account } from '../../state.ts'
-import { TITLE } from '../build.ts'
+import { GROUP_TITLE } from '../build.ts'
 import { unsavedKeys } from '../draft.ts'
 import { headingOf } from '../headings.ts'
 import { load } from '../load.ts'
-import { COUNTED, redraw, spiff, valueAt, type Column, type Counted } from '../state.ts'
+import { COUNTED, redraw, spiff, valueAt, type Column, type CountedGroup } from '../state.ts'
 
 export const columnsTable = () => client.from('rn_account_spiff_columns')
 
 export const columnWith = (id: string | undefined): Column | undefined => spiff.COLUMNS.find(column => column.id === id)
 
 /** Why a column was refused: two of one rate, or of one service, could not be told apart. */
-export function colRefusal(why: string, group: Counted, rate: number): string {
+export function colRefusal(why: string, group: CountedGroup, rate: number): string {
   if (/rn_spiffcol_prod_uniq/i.test(why)) return 'That service already has a column on this grid.'
   if (/duplicate key|rn_spiffcol_band_uniq/i.test(why))
-    return `${TITLE[group]} already have a ${money(rate)} column — change that one's rate, or pick a rate the grid does not have.`
+    return `${GROUP_TITLE[group]} already have a ${money(rate)} column — change that one's rate, or pick a rate the grid does not have.`
   return why
 }
 
 /** The lowest rate in whole dollars that no column for an ordinary spiff has in this group. */
-function freeRate(group: Counted, columns = spiff.COLUMNS): number {
+function freeRate(group: CountedGroup, columns = spiff.COLUMNS): number {
   const taken = columns
     .filter(
       ({ staff_group, kind, payout_type }) => staff_group === group && kind === 'incentive' && payout_type === 'Spiff',
@@ -56,13 +56,13 @@ export async function insertColumn({ id: account_id, distributor_id }: Account, 
   // Perhaps an earlier press was saved without an answer: then the column is found under its id. Otherwise another column has this rate or service.
   const stored = answer.error?.code === '23505' ? await columnsTable().select().eq('id', id) : answer
   const column = stored.data?.[0] ?? null
-  const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as Counted, rate)
+  const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as CountedGroup, rate)
   return { column, why, isHeard: !!answer.status }
 }
 
 /** Adds the column to the grid, as the last of its group. */
 export function showColumn(column: Column): void {
-  const group = column.staff_group as Counted
+  const group = column.staff_group as CountedGroup
   spiff.COLUMNS = [...spiff.COLUMNS, column]
   spiff.COLS[group] = [...spiff.COLS[group], column]
 }
@@ -71,15 +71,15 @@ export function showColumn(column: Column): void {
 const unansweredIds = new Map<string, string>()
 
 /** Adds a column to a group, at a rate that no other column has. Returns the column's id, or null if that failed. */
-export async function addColumn(group: Counted): Promise<string | null> {
+export async function addColumn(group: CountedGroup): Promise<string | null> {
   const account = accountWith(spiff.FOR)
   if (!account) return null
-  const plain = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
-  const what = [account.id, group, plain.rate].join('|')
-  const id = unansweredIds.get(what) ?? crypto.randomUUID()
-  unansweredIds.set(what, id)
-  const { column, why, isHeard } = await insertColumn(account, { id, ...plain })
-  if (isHeard) unansweredIds.delete(what)
+  const defaults = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
+  const sentKey = [account.id, group, defaults.rate].join('|')
+  const id = unansweredIds.get(sentKey) ?? crypto.randomUUID()
+  unansweredIds.set(sentKey, id)
+  const { column, why, isHeard } = await insertColumn(account, { id, ...defaults })
+  if (isHeard) unansweredIds.delete(sentKey)
   if (spiff.FOR !== account.id) return null
   if (!column) {
     tell(`spNote_${group}`, why)
@@ -90,19 +90,19 @@ export async function addColumn(group: Counted): Promise<string | null> {
   return column.id
 }
 
-export function askToDelete(column: Column): void {
+export function askToDeleteColumn(column: Column): void {
   const { id, rate, payout_type: type } = column
-  const typed = unsavedKeys().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
+  const unsavedCount = unsavedKeys().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
   const name = headingOf(column) || money(rate)
-  const detail = type === 'Spiff' ? money(rate) : `${money(rate)} ${type}`
-  const have = typed === 1 ? 'has' : 'have'
+  const rateWords = type === 'Spiff' ? money(rate) : `${money(rate)} ${type}`
+  const have = unsavedCount === 1 ? 'has' : 'have'
   confirmRemove(
     name,
-    detail === name ? '' : detail,
+    rateWords === name ? '' : rateWords,
     () => deleteColumn(column),
     html`Payouts already saved keep their money and stay on the payout list — a saved line is not attached to the column it was entered on.`,
-    typed
-      ? `and the ${counted(typed, 'count')} typed into it, which ${have} not been saved, will be removed with it.`
+    unsavedCount
+      ? `and the ${counted(unsavedCount, 'count')} typed into it, which ${have} not been saved, will be removed with it.`
       : 'will be removed from this account’s grid.',
     'Remove this column?',
   )
@@ -132,14 +132,14 @@ export async function rebuildGrid(): Promise<void> {
   const account = accountWith(spiff.FOR)
   if (!account) return
   const columns = spiff.COLUMNS
-  const typed = columns.filter(({ label, locked }) => label && !locked).length
+  const renamedCount = columns.filter(({ label, locked }) => label && !locked).length
   const them = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
-  const words = [
+  const question = [
     'Rebuild this grid from the price list?',
-    `${them} replaced and you choose the shape again.${typed ? `\n${counted(typed, 'heading')} you typed will be lost.` : ''}`,
+    `${them} replaced and you choose the shape again.${renamedCount ? `\n${counted(renamedCount, 'heading')} you typed will be lost.` : ''}`,
     'Payouts already saved are NOT affected — a saved line carries its own rate.',
   ]
-  if (!(await rnConfirm(words.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
+  if (!(await rnConfirm(question.join('\n\n'), { ok: 'Yes', isCostly: true }))) return
   const why = await deleteColumns(columns)
   if (spiff.FOR !== account.id) return
   if (why !== null) return tell('spiffMsg', why)

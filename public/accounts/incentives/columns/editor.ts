@@ -5,23 +5,23 @@ import { money, toCents } from '../../../session/index.ts'
 import { $, assign, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
-import { spiff, type Column, type Counted } from '../state.ts'
-import { addColumn, askToDelete, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
-import { saveToken, worthOf } from './tokens.ts'
+import { spiff, type Column, type CountedGroup } from '../state.ts'
+import { addColumn, askToDeleteColumn, colRefusal, columnWith, rebuildGrid, replaceColumns } from './columns.ts'
+import { requestedOrPresentValue, saveToken } from './tokens.ts'
 
 /** The column that the form is open for. */
-let target: string | undefined
+let editedColumnId: string | undefined
 /** The edited column's name and rate when the form was opened. */
-let opened: Partial<Column> = {}
+let valuesWhenOpened: Partial<Column> = {}
 
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 
 const popover = () => $('spiffPop')
-const headOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
+const headingCellOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
 
 /** Closes the form. The focus goes back to the heading, which may have been redrawn. */
-function close(): void {
-  const heading = headOf(target)
+function closeEditor(): void {
+  const heading = headingCellOf(editedColumnId)
   popover().hidePopover()
   heading?.querySelector('button')?.focus({ preventScroll: true })
 }
@@ -35,7 +35,7 @@ function placeBelow(heading: HTMLElement): void {
   popover().style.top = `${top + scrollY}px`
 }
 
-function remarkOn(column: Column) {
+function tokenNote(column: Column) {
   const ask = spiff.TOKEN_REQ.get(column.colour ?? '')
   const paid = money(column.rate)
   if (ask)
@@ -45,41 +45,41 @@ function remarkOn(column: Column) {
     : 'Your change is in force at this account at once.'
 }
 
-function open(id: string | undefined): void {
+function openEditor(id: string | undefined): void {
   const column = columnWith(id)
-  const heading = headOf(id)
+  const heading = headingCellOf(id)
   if (!column || !heading || (column.locked && !isToken(column))) return
-  target = id
-  const token = isToken(column)
-  const rate = token ? worthOf(column) : Number(column.rate)
-  opened = { label: column.label, rate }
+  editedColumnId = id
+  const isForToken = isToken(column)
+  const rate = isForToken ? requestedOrPresentValue(column) : Number(column.rate)
+  valuesWhenOpened = { label: column.label, rate }
   const name = headingOf(column)
   $('spopTitle').textContent = name || 'New column'
-  $('spopNameLine').hidden = $('spopDel').hidden = token
-  assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: token })
-  $('spopRateWord').textContent = token ? 'Value per token' : 'Rate'
+  $('spopNameLine').hidden = $('spopDel').hidden = isForToken
+  assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: isForToken })
+  $('spopRateWord').textContent = isForToken ? 'Value per token' : 'Rate'
   boxOf('spopRate').value = rate.toFixed(2)
-  tell('spopMsg', token ? remarkOn(column) : '', 'busy')
+  tell('spopMsg', isForToken ? tokenNote(column) : '', 'busy')
   heading.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   popover().showPopover()
   placeBelow(heading)
-  const first = boxOf(token ? 'spopRate' : 'spopName')
+  const first = boxOf(isForToken ? 'spopRate' : 'spopName')
   first.focus({ preventScroll: true })
   first.select()
 }
 
-async function save(): Promise<void> {
-  const column = columnWith(target)
-  if (!column) return close()
+async function saveColumn(): Promise<void> {
+  const column = columnWith(editedColumnId)
+  if (!column) return closeEditor()
   const { id, account_id, staff_group } = column
-  const isOpen = () => spiff.FOR === account_id && target === id
+  const isOpen = () => spiff.FOR === account_id && editedColumnId === id
   if (isToken(column)) {
-    const why = await saveToken(column, numberIn(typedIn('spopRate')), opened.rate!)
+    const why = await saveToken(column, numberIn(typedIn('spopRate')), valuesWhenOpened.rate!)
     if (!isOpen()) return
-    return why === null ? close() : tell('spopMsg', why)
+    return why === null ? closeEditor() : tell('spopMsg', why)
   }
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
-  const row = { key: { id }, now: { label: typedIn('spopName') || null, rate }, known: opened }
+  const row = { key: { id }, now: { label: typedIn('spopName') || null, rate }, known: valuesWhenOpened }
   const answer = await saveRows(
     client,
     'rn_account_spiff_columns',
@@ -90,47 +90,47 @@ async function save(): Promise<void> {
   const why = refusal(answer, 0)
   if (why === null && spiff.FOR === account_id) await replaceColumns(answer.data!)
   if (!isOpen()) return
-  if (why === null) close()
-  else tell('spopMsg', colRefusal(why, staff_group as Counted, rate))
+  if (why === null) closeEditor()
+  else tell('spopMsg', colRefusal(why, staff_group as CountedGroup, rate))
 }
 
-async function press({ target: at }: MouseEvent): Promise<void> {
+async function onPress({ target: at }: MouseEvent): Promise<void> {
   const pressed = (at as Element).closest<HTMLButtonElement>('[data-act]')
   switch (pressed?.dataset.act) {
     case 'column':
-      return open(pressed.closest<HTMLElement>('[data-column]')?.dataset.column)
+      return openEditor(pressed.closest<HTMLElement>('[data-column]')?.dataset.column)
     case 'rebuild':
       return rebuildGrid()
     case 'addColumn': {
-      const group = pressed.closest<HTMLElement>('[data-group]')!.dataset.group as Counted
+      const group = pressed.closest<HTMLElement>('[data-group]')!.dataset.group as CountedGroup
       // Notes where the focus is. Some tablets leave it in the box that was typed in last, although somebody has pressed a button since.
       const before = document.activeElement
       pressed.disabled = true
       const id = await addColumn(group)
       // On a slow line somebody may be typing elsewhere by now. The form would take their keys, or replace the one that they have opened.
-      const isFree = !target && (isFocusLost() || document.activeElement === before)
+      const isFree = !editedColumnId && (isFocusLost() || document.activeElement === before)
       pressed.disabled = false
-      return id && isFree ? open(id) : undefined
+      return id && isFree ? openEditor(id) : undefined
     }
     default:
   }
 }
 
 export function wireColumns(): void {
-  $('spiffBody').addEventListener('click', event => void press(event))
-  onSubmit('spiffPop', save)
+  $('spiffBody').addEventListener('click', event => void onPress(event))
+  onSubmit('spiffPop', saveColumn)
   $('spopDel').addEventListener('click', () => {
-    const column = columnWith(target)
-    close()
-    if (column) askToDelete(column)
+    const column = columnWith(editedColumnId)
+    closeEditor()
+    if (column) askToDeleteColumn(column)
   })
   addEventListener('popstate', () => popover().hidePopover())
   // The form stays at its heading when a tablet is turned.
   addEventListener('resize', () => {
-    const heading = target && headOf(target)
+    const heading = editedColumnId && headingCellOf(editedColumnId)
     if (heading) placeBelow(heading)
   })
   popover().addEventListener('toggle', ({ newState }) => {
-    if (newState === 'closed') target = undefined
+    if (newState === 'closed') editedColumnId = undefined
   })
 }

@@ -5,7 +5,7 @@ import { money, toCents } from '../../../session/index.ts'
 import { html } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
-import { readAsks, readRates } from '../load.ts'
+import { readRates, readTokenRequests } from '../load.ts'
 import { spiff, type Column, type TokenAsk } from '../state.ts'
 import { columnsTable, columnWith, replaceColumns } from './columns.ts'
 
@@ -15,7 +15,7 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
   const [rates, columns, asks] = await Promise.all([
     readRates(store),
     columnsTable().select().eq('account_id', account_id).eq('kind', 'token'),
-    readAsks(store),
+    readTokenRequests(store),
   ])
   if (spiff.FOR !== account_id) return false
   spiff.RATES = rates.data ?? spiff.RATES
@@ -25,55 +25,55 @@ async function refreshTokens({ account_id, distributor_id }: Column): Promise<bo
 }
 
 /** Ids of requests that were sent and not answered yet, by what they ask for: sending one again makes no second one. */
-const ids = new Map<string, string>()
+const requestIds = new Map<string, string>()
 
-const asks = () => client.from('rn_token_changes')
+const requestsTable = () => client.from('rn_token_changes')
 const NO_ANSWER = 'No answer, so it may or may not have been sent. Press Done again when you are back in signal.'
-const CHANGED_WORDS = 'This ask was changed in the meantime. Look at it again.'
+const REQUEST_CHANGED = 'This ask was changed in the meantime. Look at it again.'
 
 /** Requests another value. Returns what to tell the person, or why it failed; null when there is nothing to change. */
 async function requestValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, distributor_id } = column
-  const open = spiff.TOKEN_REQ.get(colour!)
-  const paid = toCents(Number(column.rate))
-  const stays = `${headingOf(column) || colour} stays ${money(paid)}`
-  if (value === (open ? toCents(Number(open.new_value)) : paid)) return null
+  const openRequest = spiff.TOKEN_REQ.get(colour!)
+  const presentValue = toCents(Number(column.rate))
+  const staysWords = `${headingOf(column) || colour} stays ${money(presentValue)}`
+  if (value === (openRequest ? toCents(Number(openRequest.new_value)) : presentValue)) return null
 
-  const isWithdrawn = value === paid
-  const answer = await (open ? amend(open, isWithdrawn ? null : value) : insert())
+  const isWithdrawn = value === presentValue
+  const answer = await (openRequest ? changeRequest(openRequest, isWithdrawn ? null : value) : insert())
   if (answer.error) return { why: answer.status ? answer.error.message : NO_ANSWER }
-  if (!answer.data?.length) return { why: CHANGED_WORDS }
-  if (isWithdrawn) return { said: `Withdrew the ask — ${stays}.` }
+  if (!answer.data?.length) return { why: REQUEST_CHANGED }
+  if (isWithdrawn) return { said: `Withdrew the ask — ${staysWords}.` }
   return {
-    said: open
-      ? `Changed the ask to ${money(value)} — ${stays} until the distributor approves it.`
-      : `Sent for approval — ${stays} until the distributor approves ${money(value)}.`,
+    said: openRequest
+      ? `Changed the ask to ${money(value)} — ${staysWords} until the distributor approves it.`
+      : `Sent for approval — ${staysWords} until the distributor approves ${money(value)}.`,
   }
 
   async function insert() {
     const key = [account_id, colour, value].join('|')
-    const id = ids.get(key) ?? crypto.randomUUID()
-    ids.set(key, id)
+    const id = requestIds.get(key) ?? crypto.randomUUID()
+    requestIds.set(key, id)
     const row = { id, distributor_id, account_id, colour: colour!, new_value: value, requested_by: page.ME!.id! }
-    const sent = await asks().insert(row).select('id')
-    if (sent.status) ids.delete(key)
+    const sent = await requestsTable().insert(row).select('id')
+    if (sent.status) requestIds.delete(key)
     // There is a request for this token already. If it has this id, an earlier press has saved it. If nothing has this id, a colleague has made it.
-    return sent.error?.code === '23505' ? asks().select('id').eq('id', id) : sent
+    return sent.error?.code === '23505' ? requestsTable().select('id').eq('id', id) : sent
   }
 }
 
 /** Changes a request, or withdraws it where `value` is null. It writes nothing if the request was changed or decided since it was read. */
-function amend({ id, new_value }: TokenAsk, value: number | null) {
+function changeRequest({ id, new_value }: TokenAsk, value: number | null) {
   // oxlint-disable-next-line fieldhand/one-way -- a request, as long as it is the one that was seen
-  const write = value === null ? asks().delete() : asks().update({ new_value: value })
+  const write = value === null ? requestsTable().delete() : requestsTable().update({ new_value: value })
   return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
 }
 
 /** The value that was requested for a token, else the one in force. */
-export const worthOf = ({ colour, rate }: Column): number =>
+export const requestedOrPresentValue = ({ colour, rate }: Column): number =>
   toCents(Number(spiff.TOKEN_REQ.get(colour!)?.new_value ?? rate))
 
-function inForceWords({ colour, rate }: Column): string {
+function changedMeanwhileWords({ colour, rate }: Column): string {
   const open = spiff.TOKEN_REQ.get(colour!)
   const asked = open ? `, and ${money(open.new_value)} is asked for` : ''
   return `This has changed since you opened it: ${money(rate)} is in force now${asked}. Press Done again to put yours in its place.`
@@ -83,15 +83,15 @@ function inForceWords({ colour, rate }: Column): string {
  * Sets what a token of one color is worth, for a login that needs no approval. `said`: the message to show. `why`: why that failed; blank if somebody else
  * has changed the value in the meantime. Null if there was nothing to change.
  */
-async function setValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
+async function setTokenValue(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
   const { colour, account_id, rate } = column
-  const asked = spiff.TOKEN_REQ.get(colour!)?.new_value
-  if (asked === undefined && value === toCents(Number(rate))) return null
+  const requestedValue = spiff.TOKEN_REQ.get(colour!)?.new_value
+  if (requestedValue === undefined && value === toCents(Number(rate))) return null
   const { data, error, status } = await client.rpc('rn_token_set', {
     p_account: account_id,
     p_colour: colour!,
     p_value: value,
-    p_seen: [rate, asked ?? null] as number[],
+    p_seen: [rate, requestedValue ?? null] as number[],
   })
   if (error) return { why: status ? error.message : 'No answer, so it may or may not be in force. Press Done again.' }
   if (data === 'changed') return { why: '' }
@@ -104,36 +104,36 @@ async function setValue(column: Column, value: number): Promise<{ said: string }
 
 /** Tokens whose value is uncertain because a request got no answer: every value that was seen or typed here, by column. */
 const uncertainValues = new Map<string, number[]>()
-const UNREAD =
+const NOT_READ =
   'This may have changed in the meantime, and could not be read. Press Done again when you are back in signal.'
 
-/** Saves or requests what was typed. Returns why that failed, or null. `filled`: what the box held when the form was opened. */
-export async function saveToken(column: Column, typed: number | null, filled: number): Promise<string | null> {
+/** Saves or requests what was typed. Returns why that failed, or null. `valueWhenOpened`: what the box held when the form was opened. */
+export async function saveToken(column: Column, typed: number | null, valueWhenOpened: number): Promise<string | null> {
   if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
   const { id } = column
   const value = toCents(typed)
-  const known = uncertainValues.get(id)
+  const uncertain = uncertainValues.get(id)
   // The box still holds what the form was opened with, and somebody else has changed the value since. Their value stays.
-  if (!known && value === filled && filled !== worthOf(column)) return null
-  if (known && !(await refreshTokens(column))) return UNREAD
-  const onFile = columnWith(id) ?? column
-  const values = [toCents(Number(onFile.rate)), worthOf(onFile)]
-  if (known && !values.every(one => [...known, value].includes(one))) {
+  if (!uncertain && value === valueWhenOpened && valueWhenOpened !== requestedOrPresentValue(column)) return null
+  if (uncertain && !(await refreshTokens(column))) return NOT_READ
+  const columnNow = columnWith(id) ?? column
+  const valuesNow = [toCents(Number(columnNow.rate)), requestedOrPresentValue(columnNow)]
+  if (uncertain && !valuesNow.every(one => [...uncertain, value].includes(one))) {
     uncertainValues.delete(id)
-    return inForceWords(onFile)
+    return changedMeanwhileWords(columnNow)
   }
-  uncertainValues.set(id, [...(known ?? []), ...values, value])
-  const done = await (page.TOKEN_HOLD ? requestValue : setValue)(onFile, value)
-  if (!done || 'said' in done) uncertainValues.delete(id)
-  if (!done) return null
-  if ('why' in done) {
-    if (done.why && done.why !== CHANGED_WORDS) return done.why
-    if (!(await refreshTokens(column))) return UNREAD
+  uncertainValues.set(id, [...(uncertain ?? []), ...valuesNow, value])
+  const outcome = await (page.TOKEN_HOLD ? requestValue : setTokenValue)(columnNow, value)
+  if (!outcome || 'said' in outcome) uncertainValues.delete(id)
+  if (!outcome) return null
+  if ('why' in outcome) {
+    if (outcome.why && outcome.why !== REQUEST_CHANGED) return outcome.why
+    if (!(await refreshTokens(column))) return NOT_READ
     uncertainValues.delete(id)
-    return done.why || inForceWords(columnWith(id) ?? column)
+    return outcome.why || changedMeanwhileWords(columnWith(id) ?? column)
   }
   await refreshTokens(column)
   if (spiff.FOR === column.account_id)
-    tell('spiffMsg', page.TOKEN_HOLD ? html`<span class="gold">${done.said}</span>` : done.said, 'ok')
+    tell('spiffMsg', page.TOKEN_HOLD ? html`<span class="gold">${outcome.said}</span>` : outcome.said, 'ok')
   return null
 }

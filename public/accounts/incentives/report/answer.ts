@@ -5,15 +5,15 @@ interface Question {
   id: string
   label: string
   /** The data attribute that says which row the question is about. */
-  of: Markup
+  rowMark: Markup
   choice: string | undefined
   options: (readonly [value: string, words: string])[]
 }
 
-export function question({ id, label, of, choice, options }: Question): Markup {
-  const isOpen = !choice || !options.some(([value]) => value === choice)
-  return html`<div class="row"><select id="${id}"${of} aria-label="${label}" autocomplete="off">${options.map(
+export function question({ id, label, rowMark, choice, options }: Question): Markup {
+  const isUnanswered = !choice || !options.some(([value]) => value === choice)
+  return html`<div class="row"><select id="${id}"${rowMark} aria-label="${label}" autocomplete="off">${options.map(
     ([value, words]) => html`<option value="${value}"${value === choice && html` selected`}>${words}</option>`,
   )}</select>
-    <button type="button" class="btn sm" data-act="answer"${of}${isOpen && html` disabled`}>OK</button></div>`
+    <button type="button" class="btn sm" data-act="answer"${rowMark}${isUnanswered && html` disabled`}>OK</button></div>`
 }

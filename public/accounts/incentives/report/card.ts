@@ -5,26 +5,26 @@ import { noteUnsaved } from '../draft.ts'
 import { figure, redraw, spiff, whenRedrawn } from '../state.ts'
 import { takeReport } from './file.ts'
 import { assignLoose, looseSection } from './loose.ts'
-import { clearReport, paidSection, typePay } from './paid.ts'
+import { clearReport, paidSection, setReportPay } from './paid.ts'
 import { drawReview, fillFromReview, showReview } from './review.ts'
-import { closeSplit, giveOut, openSplit, splitPot, typeShare, type PotName } from './split.ts'
-import { answerLine, unplacedSection } from './unplaced.ts'
+import { closeSplit, giveOutShares, openSplit, splitPartsPot, typeShare, type PotName } from './split.ts'
+import { applyAnswer, unplacedSection } from './unplaced.ts'
 
 /** The sections that a commission report adds above the grids. Each of them shows only while it has something to say. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
-const acts: Record<string, () => unknown> = {
+const actions: Record<string, () => unknown> = {
   fillGrid: fillFromReview,
   closeReview: () => showReview(null),
   clearReport,
-  splitEvenly: splitPot,
+  splitEvenly: splitPartsPot,
   evenSplit: openSplit,
   closeSplit,
-  giveOut,
+  giveOut: giveOutShares,
 }
 
 /** Moves the focus to the next question, because the button that was pressed is mostly gone after an answer. */
-async function focusNext(act: unknown): Promise<void> {
+async function focusNextQuestion(act: unknown): Promise<void> {
   await act
   refocus($('spiffBody').querySelector('.report select') ?? $('spiffDrop'))
 }
@@ -47,10 +47,10 @@ function onChoice({ target }: Event): void {
   noteUnsaved()
 }
 
-function answer({ dataset }: HTMLElement): void {
+function takeAnswer({ dataset }: HTMLElement): void {
   const [payee, line] = [looseAt(dataset), unplacedAt(dataset)]
-  if (payee) void focusNext(assignLoose(payee))
-  if (line) void focusNext(answerLine(line))
+  if (payee) void focusNextQuestion(assignLoose(payee))
+  if (line) void focusNextQuestion(applyAnswer(line))
 }
 
 function takeTyped({ target }: Event): void {
@@ -58,7 +58,7 @@ function takeTyped({ target }: Event): void {
   const { person, share, payPot } = dataset
   if (share) return typeShare(person!, share as PotName, figure(value))
   if (!payPot) return
-  typePay(person!, payPot as PotName, figure(value))
+  setReportPay(person!, payPot as PotName, figure(value))
   noteUnsaved()
   void redraw('totals')
 }
@@ -70,8 +70,8 @@ export function wireReport(): void {
   card.addEventListener('click', event => {
     const pressed = (event.target as Element).closest<HTMLElement>('[data-act]')
     const { act = '' } = pressed?.dataset ?? {}
-    if (act === 'answer') answer(pressed!)
-    if (acts[act]) void focusNext(acts[act]())
+    if (act === 'answer') takeAnswer(pressed!)
+    if (actions[act]) void focusNextQuestion(actions[act]())
   })
   card.addEventListener('change', onChoice)
   $('spiffBody').addEventListener('input', takeTyped)

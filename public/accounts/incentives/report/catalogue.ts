@@ -8,50 +8,52 @@ const partKey = (written: string | null | undefined): string => (written ?? '').
 const withoutZeros = (key: string) => key.replace(/^0+(?=.)/, '')
 const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
 
-interface Written {
+interface WrittenPart {
   part_no: string
   name: string
 }
 
-export interface Catalogue {
+export interface ReportCatalogue {
   /** The car maker that pays for a line; null for the ordinary spiff. */
-  brandOf: (line: Written) => string | null
+  brandOf: (line: WrittenPart) => string | null
   /** The product that a line of the report names; null if no product fits, or several do. */
-  productOf: (line: Written) => Product | null
+  productOf: (line: WrittenPart) => Product | null
 }
 
-const brandIn = ({ oem }: Product) => (oem ? oemBrand(oem) : null)
+const brandOfProduct = ({ oem }: Product) => (oem ? oemBrand(oem) : null)
 
-function brandNamed(name: string): string | null {
+function brandInName(name: string): string | null {
   if (/MOTORCRAFT/i.test(name)) return 'Ford'
   return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
 }
 
 /** `resolve`: finds a product by its number as it is written. It decides where several products differ only in signs, such as dashes. */
-export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
-  const holders = new Map<string, Set<Product>>()
+export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): ReportCatalogue {
+  const productsByKey = new Map<string, Set<Product>>()
   for (const product of products) {
     for (const key of [product.part_no, product.part_short].map(partKey).flatMap(key => [key, withoutZeros(key)])) {
-      if (key) holders.set(key, (holders.get(key) ?? new Set()).add(product))
+      if (key) productsByKey.set(key, (productsByKey.get(key) ?? new Set()).add(product))
     }
   }
   /**
    * The products that a report's part number may mean. Some dealers write KX before the number, but a product's own number may begin with KX, too. So
    * the number is looked up as it is written first, and then without KX and without leading zeros.
    */
-  const fitting = (part: string) => {
+  const possibleProducts = (part: string) => {
     const key = partKey(part)
     const keys = [key, withoutPrefix(key), withoutZeros(key), withoutZeros(withoutPrefix(key))]
-    return keys.flatMap(one => (holders.has(one) ? [[...holders.get(one)!]] : []))
+    return keys.flatMap(one => (productsByKey.has(one) ? [[...productsByKey.get(one)!]] : []))
   }
-  const productOf = ({ part_no }: Written) =>
-    fitting(part_no).find(some => some.length === 1)?.[0] ?? (part_no ? resolve(part_no) : null)
+  const productOf = ({ part_no }: WrittenPart) =>
+    possibleProducts(part_no).find(some => some.length === 1)?.[0] ?? (part_no ? resolve(part_no) : null)
   return {
     productOf,
     brandOf(line) {
       const product = productOf(line)
-      const [brand, ...others] = new Set((product ? [product] : (fitting(line.part_no)[0] ?? [])).map(brandIn))
-      return (others.length ? null : brand) ?? brandNamed(line.name)
+      const [brand, ...others] = new Set(
+        (product ? [product] : (possibleProducts(line.part_no)[0] ?? [])).map(brandOfProduct),
+      )
+      return (others.length ? null : brand) ?? brandInName(line.name)
     },
   }
 }

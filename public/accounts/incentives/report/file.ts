@@ -6,7 +6,7 @@ import { untilIdle } from '../busy.ts'
 import { spiff } from '../state.ts'
 import { earlierImport } from './earlier.ts'
 import { catalogue } from './place.ts'
-import { planOf } from './plan.ts'
+import { payeesIn } from './plan.ts'
 import { readReport, tabOf, type Tab } from './read.ts'
 import { showReview } from './review.ts'
 
@@ -20,17 +20,17 @@ async function tabsOf(file: File): Promise<Tab[] | null> {
 }
 
 /** The number of the file that was dropped last. If it comes while an earlier one is still being read, the earlier one is not shown. */
-let lastRequest = 0
+let lastDrop = 0
 
 /** Reads a dropped report, and shows what it would do. If another account was opened meanwhile, nothing is shown. */
 export async function takeReport(file: File): Promise<void> {
-  const request = ++lastRequest
+  const dropNumber = ++lastDrop
   const { FOR } = spiff
-  const isWanted = () => request === lastRequest && spiff.FOR === FOR
+  const isWanted = () => dropNumber === lastDrop && spiff.FOR === FOR
   const refuse = (why: string) => showReview(html`<span class="gold">${why}</span>`)
   if (!FOR) return refuse('Open an account first.')
-  const wrong = rnNotASheet(file)
-  if (wrong) return refuse(wrong)
+  const whyNotASheet = rnNotASheet(file)
+  if (whyNotASheet) return refuse(whyNotASheet)
   showReview(html`<span class="muted">Reading ${file.name}…</span>`)
   const tabs = await tabsOf(file)
   if (!isWanted()) return
@@ -41,6 +41,6 @@ export async function takeReport(file: File): Promise<void> {
   const earlier = await earlierImport(FOR, report)
   await untilIdle()
   if (!isWanted()) return
-  const plan = planOf(report, spiff.PEOPLE, catalogue())
-  showReview({ report, plan, account: accountWith(FOR)?.name ?? '', earlier })
+  const reportPayees = payeesIn(report, spiff.PEOPLE, catalogue())
+  showReview({ report, reportPayees, account: accountWith(FOR)?.name ?? '', earlier })
 }

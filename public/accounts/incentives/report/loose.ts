@@ -10,25 +10,25 @@ import { accountWith, changed, page, type Employee } from '../../state.ts'
 import { noteNewValues } from '../draft.ts'
 import { redraw, spiff, type LoosePayee } from '../state.ts'
 import { question } from './answer.ts'
-import { place } from './place.ts'
+import { placeLines } from './place.ts'
 import { plainName } from './plan.ts'
 import { openSplit, splitEditor } from './split.ts'
 
-const table = () => client.from('rn_account_employees')
-const orDash = (amount: number) => (amount ? money(amount) : '—')
+const peopleTable = () => client.from('rn_account_employees')
+const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
-function line(payee: LoosePayee, i: number): Markup {
-  const { name, group, spiff: ours, oem, choice, isOnce } = payee
+function payeeRow(payee: LoosePayee, i: number): Markup {
+  const { name, group, spiff: spiffMoney, oem, choice, isOnce } = payee
   const people = spiff.PEOPLE[group].map(person => [person.id, person.name || '(unnamed)'] as const)
   return html`<tr>
       <td>${name}<small>${group}</small></td>
-      <td class="n">${orDash(ours)}</td>
-      <td class="n">${orDash(oem)}</td>
+      <td class="n">${moneyOrDash(spiffMoney)}</td>
+      <td class="n">${moneyOrDash(oem)}</td>
       <td class="below"><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" data-loose="${i}" autocomplete="off"${!isOnce && html` checked`}> <span>Remember on future reports</span></label>
         ${question({
           id: `spWho_${i}`,
           label: `Who is ${name}?`,
-          of: html` data-loose="${i}"`,
+          rowMark: html` data-loose="${i}"`,
           choice,
           options: [
             ['', '— leave it —'],
@@ -48,16 +48,16 @@ export const looseSection = (): Markup | false =>
     <p class="sub">The report pays them and this account does not know them by that name — usually because the DMS carries an employee number instead. Say who each one is, or leave it and enter it by hand.</p>
     <div class="scroll"><table class="stacks" data-nosort>
       <thead><tr><th>On the report</th><th class="n">Spiff</th><th class="n">OEM</th><th class="below">Who is it</th></tr></thead>
-      <tbody>${spiff.DMS_LOOSE.map(line)}</tbody>
+      <tbody>${spiff.DMS_LOOSE.map(payeeRow)}</tbody>
     </table></div>
   </fieldset>`
 
 /** The id of each new person, so that sending them again adds nobody twice. */
-const ids = new WeakMap<LoosePayee, string>()
+const newPersonIds = new WeakMap<LoosePayee, string>()
 
 async function addPerson(payee: LoosePayee, account_id: string): Promise<Employee | string> {
-  const id = ids.get(payee) ?? crypto.randomUUID()
-  ids.set(payee, id)
+  const id = newPersonIds.get(payee) ?? crypto.randomUUID()
+  newPersonIds.set(payee, id)
   const row = {
     id,
     distributor_id: accountWith(account_id)!.distributor_id,
@@ -67,9 +67,9 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
     source: 'manual',
     sort: spiff.PEOPLE[payee.group].length,
   }
-  const why = insertRefusal(await table().insert(row).select('id'))
+  const why = insertRefusal(await peopleTable().insert(row).select('id'))
   if (why !== null) return why
-  const { data, error } = await table().select('*').eq('id', id).single()
+  const { data, error } = await peopleTable().select('*').eq('id', id).single()
   if (error) return error.message
   await joinPeople(data)
   return data
@@ -79,16 +79,16 @@ async function addPerson(payee: LoosePayee, account_id: string): Promise<Employe
  * Saves the names by which a report calls a person, so that nobody is asked about them at the next report. Names that others have added meanwhile
  * stay. Returns why it failed, or null.
  */
-async function remember(person: Employee, names: string[]): Promise<string | null> {
-  const { data, error } = await table().select('name, dms_aliases').eq('id', person.id).maybeSingle()
+async function rememberNames(person: Employee, names: string[]): Promise<string | null> {
+  const { data, error } = await peopleTable().select('name, dms_aliases').eq('id', person.id).maybeSingle()
   if (error) return error.message
   if (!data) return 'the person could not be updated'
   const before = data.dms_aliases ?? []
-  const known = new Set([...before, data.name, 'part', ''].map(plainName))
-  const fresh = [...new Set(names.map(name => name.trim()))].filter(name => !known.has(plainName(name)))
-  if (!fresh.length) return null
+  const knownNames = new Set([...before, data.name, 'part', ''].map(plainName))
+  const newNames = [...new Set(names.map(name => name.trim()))].filter(name => !knownNames.has(plainName(name)))
+  if (!newNames.length) return null
   // "manual": from now on, importing a workbook leaves this person alone.
-  const [now, along] = [{ dms_aliases: [...before, ...fresh] }, { source: 'manual' }]
+  const [now, along] = [{ dms_aliases: [...before, ...newNames] }, { source: 'manual' }]
   const row = { key: { id: person.id }, now, known: { dms_aliases: data.dms_aliases }, along }
   const why = refusal(await saveRows(client, 'rn_account_employees', [row]), 0)
   if (why !== null) return why
@@ -101,7 +101,12 @@ async function remember(person: Employee, names: string[]): Promise<string | nul
 /** Payees who are being added as new people: another press does nothing until that has ended. */
 const beingAdded = new WeakSet<LoosePayee>()
 
-async function whoIs(payee: LoosePayee, choice: string, account: string): Promise<Employee | string | undefined> {
+/** The person that was chosen for a payee. For the choice "new" it is added first; a text says why that failed. */
+async function chosenPerson(
+  payee: LoosePayee,
+  choice: string,
+  account: string,
+): Promise<Employee | string | undefined> {
   if (choice !== 'new') return spiff.PEOPLE[payee.group].find(({ id }) => id === choice)
   beingAdded.add(payee)
   const added = await addPerson(payee, account)
@@ -114,17 +119,17 @@ export async function assignLoose(payee: LoosePayee): Promise<void> {
   const { choice, isOnce } = payee
   if (!choice || !FOR || beingAdded.has(payee)) return
   if (choice === 'split') return openSplit(payee)
-  const person = await whoIs(payee, choice, FOR)
+  const person = await chosenPerson(payee, choice, FOR)
   // Another account may show by now, or somebody may have cleared the report.
   if (!person || !spiff.DMS_LOOSE.includes(payee)) return
   if (typeof person === 'string') {
     await redraw('card')
     return tell('spiffMsg', person)
   }
-  place(payee.group, person, payee.lines)
+  placeLines(payee.group, person, payee.lines)
   spiff.DMS_LOOSE = spiff.DMS_LOOSE.filter(one => one !== payee)
   if (spiff.SPLIT?.payee === payee) spiff.SPLIT = null
   await noteNewValues()
-  const why = isOnce ? null : await remember(person, [payee.name, payee.code])
+  const why = isOnce ? null : await rememberNames(person, [payee.name, payee.code])
   if (why !== null && spiff.FOR === FOR) tell('spiffMsg', `Matched for this report, but not remembered: ${why}`)
 }

@@ -6,31 +6,31 @@ import { paidUnder } from '../grids.ts'
 import type { PotName } from './split.ts'
 import { emptyPot, spiff, type ReportPay } from '../state.ts'
 
-const box = ({ person, ...pay }: ReportPay, pot: PotName) =>
+const payBox = ({ person, ...pay }: ReportPay, pot: PotName) =>
   html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spPay_${person.id}_${pot}" data-pay-pot="${pot}" data-person="${person.id}"
     value="${pay[pot].toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} of ${person.name}"></td>`
 
 export function paidSection(): Markup | false {
-  const all = [...spiff.DMS_ENTRY.values()]
-  const [ours, oem] = [sum(all.map(pay => pay.spiff)), sum(all.map(pay => pay.oem))]
+  const pays = [...spiff.DMS_ENTRY.values()]
+  const [spiffMoney, oem] = [sum(pays.map(pay => pay.spiff)), sum(pays.map(pay => pay.oem))]
   return (
-    all.length > 0 &&
+    pays.length > 0 &&
     html`<fieldset class="report">
       <div class="row"><h3>From the DMS report</h3> <button type="button" class="btn sm" id="spDmsClear" data-act="clearReport">Clear</button></div>
       <p class="sub">Paid as the report’s own figures — money the grid has no column for, or a payee shared out among the others. Everything else is in the grid.</p>
       <div class="scroll"><table data-nosort>
         <thead><tr><th>Name</th><th class="n">Spiff</th><th class="n">OEM</th><th class="n">Total</th></tr></thead>
-        <tbody>${all.map(
+        <tbody>${pays.map(
           pay => html`<tr><td>${pay.person.name || '(unnamed)'}<small>${paidUnder(pay.person)}</small></td>
-            ${box(pay, 'spiff')}${box(pay, 'oem')}<td class="n">${money(pay.spiff + pay.oem)}</td></tr>`,
+            ${payBox(pay, 'spiff')}${payBox(pay, 'oem')}<td class="n">${money(pay.spiff + pay.oem)}</td></tr>`,
         )}</tbody>
-        <tfoot><tr><td>Total</td><td class="n">${money(ours)}</td><td class="n">${money(oem)}</td><td class="n">${money(ours + oem)}</td></tr></tfoot>
+        <tfoot><tr><td>Total</td><td class="n">${money(spiffMoney)}</td><td class="n">${money(oem)}</td><td class="n">${money(spiffMoney + oem)}</td></tr></tfoot>
       </table></div>
     </fieldset>`
   )
 }
 
-export function typePay(person: string, pot: PotName, amount: number): void {
+export function setReportPay(person: string, pot: PotName, amount: number): void {
   const pay = spiff.DMS_ENTRY.get(person)
   if (pay) pay[pot] = amount
 }

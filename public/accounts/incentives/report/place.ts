@@ -3,14 +3,23 @@ import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, type Product } from '../../state.ts'
 import { oemBrand } from '../makers.ts'
-import { countKey, spiff, valueAt, type Column, type Counted, type Payee, type Pot, type ReportLine } from '../state.ts'
+import {
+  countKey,
+  spiff,
+  valueAt,
+  type Column,
+  type CountedGroup,
+  type Payee,
+  type Pot,
+  type ReportLine,
+} from '../state.ts'
 import { catalogueOf } from './catalogue.ts'
 
 /** The catalogue as the page knows it now. */
 export const catalogue = () => catalogueOf(page.PRODUCTS, resolveProduct)
 
 /** The incentive that this group gets for a product, as it is set on the store's shelf; null if there is none. */
-export function shelfRate(group: Counted, product: Product): number | null {
+export function shelfRate(group: CountedGroup, product: Product): number | null {
   const line = page.SHELVES.get(spiff.FOR ?? '')?.find(
     ({ active, product_id, part_no }) =>
       active && (product_id === product.id || resolveProduct(part_no)?.id === product.id),
@@ -20,7 +29,7 @@ export function shelfRate(group: Counted, product: Product): number | null {
 }
 
 /** The product's own column, else the column for the amount that the store's shelf has as its incentive. */
-function columnFor(group: Counted, product: Product): Column | undefined {
+function columnFor(group: CountedGroup, product: Product): Column | undefined {
   const columns = spiff.COLS[group].filter(({ kind }) => kind === 'incentive')
   const rate = shelfRate(group, product)
   const isBand = (column: Column) =>
@@ -38,11 +47,11 @@ export function addCount(person: Payee, column: Column, qty: number): void {
 }
 
 /** Notes money that a report pays a person as a sum, without a count. */
-export function addPay({ id, name }: Payee, group: Counted, { spiff: ours, oem, brand }: Pot): void {
+export function addPay({ id, name }: Payee, group: CountedGroup, { spiff: spiffMoney, oem, brand }: Pot): void {
   const before = spiff.DMS_ENTRY.get(id) ?? { person: { id, name }, group, spiff: 0, oem: 0, brand: null }
   spiff.DMS_ENTRY.set(id, {
     ...before,
-    spiff: toCents(before.spiff + ours),
+    spiff: toCents(before.spiff + spiffMoney),
     oem: toCents(before.oem + oem),
     brand: before.brand ?? brand,
   })
@@ -51,7 +60,12 @@ export function addPay({ id, name }: Payee, group: Counted, { spiff: ours, oem, 
 /**
  * Puts a person's lines into their columns, and returns how many had one. About the others the rep is asked: nothing is guessed, and nothing dropped.
  */
-export function place(group: Counted, person: Payee, lines: ReportLine[], { productOf } = catalogue()): number {
+export function placeLines(
+  group: CountedGroup,
+  person: Payee,
+  lines: ReportLine[],
+  { productOf } = catalogue(),
+): number {
   let placed = 0
   for (const line of lines) {
     const product = productOf(line)

@@ -2,12 +2,12 @@
 import { sum, toCents } from '../../../session/index.ts'
 import { grouped } from '../../../theme/index.ts'
 import type { Employee } from '../../state.ts'
-import type { Counted, Pot, ReportLine } from '../state.ts'
-import type { Catalogue } from './catalogue.ts'
-import { payeeKey, type Report, type Sold } from './read.ts'
-import { payeeOf } from './warnings.ts'
+import type { CountedGroup, Pot, ReportLine } from '../state.ts'
+import type { ReportCatalogue } from './catalogue.ts'
+import { payeeKey, type Report, type SoldLine } from './read.ts'
+import { payeeName } from './warnings.ts'
 
-export interface Payee extends Pot {
+export interface ReportPayee extends Pot {
   name: string
   code: string
   lines: ReportLine[]
@@ -18,23 +18,25 @@ export interface Payee extends Pot {
   isRemembered: boolean
 }
 
-export interface Section {
+/** A section of the report, and the group of the store's people that it is about. */
+export interface ReportSection {
   type: string
-  group: Counted
-  payees: Payee[]
+  group: CountedGroup
+  payees: ReportPayee[]
 }
 
-export interface Plan {
-  sections: Section[]
+export interface ReportPayees {
+  sections: ReportSection[]
+  /** The money of the parts department, which the report doesn't divide among its people. */
   parts: Pot
 }
 
-const groups: [type: string, group: Counted][] = [
+const SECTION_GROUPS: [type: string, group: CountedGroup][] = [
   ['ADV', 'advisor'],
   ['TEC', 'technician'],
 ]
 
-const lineOf = ({ part_no, name, qty, rate, amount }: Sold, { brandOf }: Catalogue): ReportLine => ({
+const withBrand = ({ part_no, name, qty, rate, amount }: SoldLine, { brandOf }: ReportCatalogue): ReportLine => ({
   part_no,
   name,
   qty,
@@ -44,7 +46,7 @@ const lineOf = ({ part_no, name, qty, rate, amount }: Sold, { brandOf }: Catalog
 })
 
 /** The lines' money: the ordinary spiff, what car makers pay, and the first of these makers. */
-function potOf(lines: ReportLine[]): Pot {
+function moneyOf(lines: ReportLine[]): Pot {
   const total = (some: ReportLine[]) => toCents(sum(some.map(({ amount }) => amount)))
   return {
     spiff: total(lines.filter(({ brand }) => !brand)),
@@ -59,7 +61,7 @@ export const plainName = (name: string): string => name.trim().toLowerCase()
  * Finds a payee among the account's people: by name, else by a remembered name or number. If two people fit, neither is taken, because one would get
  * the other's money.
  */
-function match(name: string, code: string, people: Employee[]): Pick<Payee, 'person' | 'isRemembered'> {
+function findPerson(name: string, code: string, people: Employee[]): Pick<ReportPayee, 'person' | 'isRemembered'> {
   const goesBy = (given: string) => (person: Employee) =>
     !!given && (person.dms_aliases ?? []).some(alias => plainName(alias) === plainName(given))
   const tries = [(person: Employee) => plainName(person.name) === plainName(name), goesBy(name), goesBy(code)]
@@ -70,25 +72,29 @@ function match(name: string, code: string, people: Employee[]): Pick<Payee, 'per
   return { person: null, isRemembered: false }
 }
 
-export function planOf(report: Report, people: Record<Counted, Employee[]>, catalogue: Catalogue): Plan {
-  const soldBy = grouped(report.lines, ({ type }) => type)
-  const sections = groups.flatMap(([type, group]): Section[] => {
-    const sold = soldBy.get(type)
+export function payeesIn(
+  report: Report,
+  people: Record<CountedGroup, Employee[]>,
+  catalogue: ReportCatalogue,
+): ReportPayees {
+  const linesByType = grouped(report.lines, ({ type }) => type)
+  const sections = SECTION_GROUPS.flatMap(([type, group]): ReportSection[] => {
+    const sold = linesByType.get(type)
     if (!sold) return []
-    const payees = [...grouped(sold, payeeOf)].map(([name, some]): Payee => {
-      const [{ code }] = some as [Sold]
-      const lines = some.map(line => lineOf(line, catalogue))
+    const payees = [...grouped(sold, payeeName)].map(([name, some]): ReportPayee => {
+      const [{ code }] = some as [SoldLine]
+      const lines = some.map(line => withBrand(line, catalogue))
       const stated = [...new Set(some.map(payeeKey))].map(key => report.payees.get(key))
       return {
         name,
         code,
         lines,
-        ...potOf(lines),
+        ...moneyOf(lines),
         stated: stated.includes(undefined) ? null : toCents(sum(stated)),
-        ...match(name, code, people[group]),
+        ...findPerson(name, code, people[group]),
       }
     })
     return [{ type, group, payees }]
   })
-  return { sections, parts: potOf((soldBy.get('PART') ?? []).map(line => lineOf(line, catalogue))) }
+  return { sections, parts: moneyOf((linesByType.get('PART') ?? []).map(line => withBrand(line, catalogue))) }
 }

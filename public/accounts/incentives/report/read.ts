@@ -13,15 +13,17 @@ import {
   type Unit,
 } from '../../../session/index.ts'
 
+/** A tab of the report's workbook. */
 export interface Tab {
   name: string
   rows: Cell[][]
 }
 
 /** A line of the report: how much somebody, or the parts department, sold of one service. */
-export interface Sold {
+export interface SoldLine {
   /** The section of the report: ADV, TEC, PART or another one. */
   type: string
+  /** The seller's number and name in the dealer's system. */
   code: string
   who: string
   part_no: string
@@ -32,7 +34,7 @@ export interface Sold {
 }
 
 /** What the lines of a section add up to, and what the report's own subtotal for it says; null where the report has none. */
-export interface Check {
+export interface SubtotalCheck {
   readSum: number
   stated: number | null
 }
@@ -43,10 +45,12 @@ export interface Report {
   period: string
   period_start: string | null
   period_end: string | null
+  /** The store that the report names. */
   dealership: string
-  lines: Sold[]
-  services: Map<string, Check>
-  money: Map<string, Check>
+  lines: SoldLine[]
+  /** How many services each section has, and how much money, by its `type`. */
+  services: Map<string, SubtotalCheck>
+  money: Map<string, SubtotalCheck>
   /** The amount that the report itself states as each payee's subtotal, by `payeeKey`. */
   payees: Map<string, number>
   /** Cells that can't be read, by row. */
@@ -55,7 +59,7 @@ export interface Report {
 
 export const tabOf = (name: string, sheet: WorkSheet): Tab => ({ name, rows: rowsOf(sheet, () => true) })
 
-export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string => `${type}|${code}`
+export const payeeKey = ({ type, code }: Pick<SoldLine, 'type' | 'code'>): string => `${type}|${code}`
 
 const isoOf = (month: string, day: string, year: string) =>
   `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
@@ -68,12 +72,13 @@ export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period
   return { period_start: isoOf(a!, b!, c!), period_end: isoOf(d!, e!, f) }
 }
 
-const named = (tabs: Tab[], isIt: (name: string) => boolean) => tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
+const findTab = (tabs: Tab[], isIt: (name: string) => boolean) =>
+  tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
 
 /** The report's title and period, from its tab "Parameters". The file's name only tells on which day the report was run. */
-function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
+function titleAndPeriod(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
   const about = { title: '', period: '' }
-  for (const row of named(tabs, name => name === 'parameters')?.rows ?? []) {
+  for (const row of findTab(tabs, name => name === 'parameters')?.rows ?? []) {
     const [what = '', value = ''] = row.map(textIn)
     if (/date range/i.test(what)) about.period = value
     if (/^report/i.test(what)) about.title = value
@@ -81,13 +86,17 @@ function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
   return about
 }
 
-const add = (sums: Map<string, number>, key: string, amount: number) => sums.set(key, (sums.get(key) ?? 0) + amount)
+const addTo = (sums: Map<string, number>, key: string, amount: number) => sums.set(key, (sums.get(key) ?? 0) + amount)
 
 /** Compares each section with its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
-function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, number>): Map<string, Check> {
+function checkSubtotals(
+  lines: SoldLine[],
+  figure: 'qty' | 'amount',
+  stated: Map<string, number>,
+): Map<string, SubtotalCheck> {
   const round = figure === 'qty' ? toThousandth : toCents
   const mine = new Map<string, number>()
-  for (const line of lines) add(mine, line.type, line[figure])
+  for (const line of lines) addTo(mine, line.type, line[figure])
   return new Map(
     [...mine].map(([type, sum]) => [
       type,
@@ -98,13 +107,13 @@ function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, num
 
 /** Reads the tabs of a report; null where there is nothing to read. */
 export function readReport(file: string, tabs: Tab[]): Report | null {
-  const [, ...rows] = (named(tabs, name => name.startsWith('hyperbi')) ?? tabs[0])?.rows ?? []
+  const [, ...rows] = (findTab(tabs, name => name.startsWith('hyperbi')) ?? tabs[0])?.rows ?? []
   if (!rows.length) return null
-  const about = aboutOf(tabs)
-  const lines: Sold[] = []
-  const services = new Map<string, number>()
-  const money = new Map<string, number>()
-  const payees = new Map<string, number>()
+  const about = titleAndPeriod(tabs)
+  const lines: SoldLine[] = []
+  const statedServices = new Map<string, number>()
+  const statedMoney = new Map<string, number>()
+  const statedByPayee = new Map<string, number>()
   const unread: string[] = []
   let dealership = ''
   for (const [i, row] of rows.entries()) {
@@ -119,18 +128,18 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
       continue
     }
     const figure = (column: number, unit: Unit) => figureIn(withoutUnit(row[column], unit), note)
-    const [qty, rate, paid] = [figure(6, 'pieces'), figure(7, 'money'), figure(10, 'money')]
+    const [qty, rate, statedAmount] = [figure(6, 'pieces'), figure(7, 'money'), figure(10, 'money')]
     if (name) {
-      if (qty == null || rate === undefined || paid === undefined) continue
+      if (qty == null || rate === undefined || statedAmount === undefined) continue
       dealership ||= store
       // The stated amount counts, not quantity times rate: the dealer's system may round, or adjust a line.
-      const amount = paid ?? qty * (rate ?? 0)
+      const amount = statedAmount ?? qty * (rate ?? 0)
       lines.push({ type, code, who, part_no, name, qty, rate: rate ?? 0, amount })
     } else if (code) {
-      if (paid != null) payees.set(payeeKey({ type, code }), paid)
+      if (statedAmount != null) statedByPayee.set(payeeKey({ type, code }), statedAmount)
     } else {
-      if (qty != null) add(services, type, qty)
-      if (paid != null) add(money, type, paid)
+      if (qty != null) addTo(statedServices, type, qty)
+      if (statedAmount != null) addTo(statedMoney, type, statedAmount)
     }
   }
   return {
@@ -139,9 +148,9 @@ export function readReport(file: string, tabs: Tab[]): Report | null {
     ...splitPeriod(about.period),
     dealership,
     lines,
-    services: checks(lines, 'qty', services),
-    money: checks(lines, 'amount', money),
-    payees,
+    services: checkSubtotals(lines, 'qty', statedServices),
+    money: checkSubtotals(lines, 'amount', statedMoney),
+    payees: statedByPayee,
     unread,
   }
 }

@@ -1,47 +1,47 @@
 // The review of a commission report: what it says, and what filling the grid from it would do. Nothing fills the grid before somebody has seen it.
 import { money, sum, tidy } from '../../../session/index.ts'
 import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
-import { faceOf, spiff } from '../state.ts'
+import { bodyKind, spiff } from '../state.ts'
 import { fillGrid } from './fill.ts'
-import type { Payee, Plan, Section } from './plan.ts'
-import type { Check, Report, Sold } from './read.ts'
-import { agrees, payeeOf, sectionName, warningsOf } from './warnings.ts'
+import type { ReportPayee, ReportPayees, ReportSection } from './plan.ts'
+import type { Report, SoldLine, SubtotalCheck } from './read.ts'
+import { agreesWithSubtotal, payeeName, sectionName, warningsOf } from './warnings.ts'
 
 export interface Review {
   report: Report
-  plan: Plan
+  reportPayees: ReportPayees
   /** The name of the account on which the report was dropped. */
   account: string
   /** The warning that days of the report's period were imported before. */
   earlier: Markup | null
 }
 
-const orDash = (amount: number) => (amount ? money(amount) : '—')
+const moneyOrDash = (amount: number) => (amount ? money(amount) : '—')
 
-function markOf(check: Check): Markup {
+function subtotalNote(check: SubtotalCheck): Markup {
   if (check.stated === null) return html`<span class="muted">no subtotal to check against</span>`
-  return agrees(check)
+  return agreesWithSubtotal(check)
     ? html`<span class="good">agrees with the file</span>`
     : html`<span class="gold">file says ${tidy(check.stated)}</span>`
 }
 
-function typeLine({ services, money: paid }: Report, type: string, lines: Sold[]): Markup {
+function sectionRow({ services, money: paid }: Report, type: string, lines: SoldLine[]): Markup {
   const counts = services.get(type)!
   return html`<tr>
     <td>${sectionName(type)}</td>
-    <td class="n">${new Set(lines.map(payeeOf)).size}</td>
+    <td class="n">${new Set(lines.map(payeeName)).size}</td>
     <td class="n">${lines.length}</td>
-    <td class="below" data-label="Services">${tidy(counts.readSum)} ${markOf(counts)}</td>
+    <td class="below" data-label="Services">${tidy(counts.readSum)} ${subtotalNote(counts)}</td>
     <td class="n"><b>${money(paid.get(type)!.readSum)}</b></td>
   </tr>`
 }
 
-function sections(report: Report): Markup {
+function sectionsTable(report: Report): Markup {
   const types = [...report.services.keys()].sort()
   return html`<div class="scroll"><table class="stacks" data-nosort>
     <thead><tr><th>Section</th><th class="n">People</th><th class="n">Lines</th><th class="below">Services</th><th class="n">Amount</th></tr></thead>
     <tbody>${types.map(type =>
-      typeLine(
+      sectionRow(
         report,
         type,
         report.lines.filter(line => line.type === type),
@@ -50,35 +50,35 @@ function sections(report: Report): Markup {
   </table></div>`
 }
 
-function statedIn({ stated, spiff: ours, oem }: Payee): Markup | string {
+function statedWords({ stated, spiff: spiffMoney, oem }: ReportPayee): Markup | string {
   if (stated === null) return '—'
-  return Math.abs(stated - ours - oem) > 0.005
+  return Math.abs(stated - spiffMoney - oem) > 0.005
     ? html`<span class="gold">file says ${money(stated)}</span>`
     : html`${money(stated)} <span class="good">✓</span>`
 }
 
-const payeeLine = (payee: Payee): Markup => html`<tr>
+const payeeRow = (payee: ReportPayee): Markup => html`<tr>
   <td>${payee.name} ${
     payee.person
       ? payee.isRemembered && html`<span class="muted">= ${payee.person.name}, remembered</span>`
       : html`<span class="gold">new</span>`
   }</td>
-  <td class="n">${orDash(payee.spiff)}</td>
-  <td class="n">${orDash(payee.oem)} ${payee.oem !== 0 && payee.brand}</td>
-  <td class="n">${statedIn(payee)}</td>
+  <td class="n">${moneyOrDash(payee.spiff)}</td>
+  <td class="n">${moneyOrDash(payee.oem)} ${payee.oem !== 0 && payee.brand}</td>
+  <td class="n">${statedWords(payee)}</td>
 </tr>`
 
-function payees({ type, payees: all }: Section, { money: paid }: Report): Markup {
+function payeesTable({ type, payees: all }: ReportSection, { money: paid }: Report): Markup {
   const stated = paid.get(type)?.stated ?? null
   return html`<div class="scroll"><table class="stacks" data-nosort>
     <thead><tr><th>${sectionName(type)}</th><th class="n">Spiff</th><th class="n">OEM</th><th class="n">The file’s own total</th></tr></thead>
-    <tbody>${all.map(payeeLine)}</tbody>
+    <tbody>${all.map(payeeRow)}</tbody>
     <tfoot><tr><td>Total</td><td class="n">${money(sum(all.map(payee => payee.spiff)))}</td>
       <td class="n">${money(sum(all.map(({ oem }) => oem)))}</td><td class="n">${stated === null ? '—' : money(stated)}</td></tr></tfoot>
   </table></div>`
 }
 
-function notes({ sections: all, parts }: Plan): Markup {
+function payeeNotes({ sections: all, parts }: ReportPayees): Markup {
   const strangers = all.flatMap(({ type, payees: some }) => {
     const names = some.filter(({ person }) => !person).map(({ name }) => name)
     return names.length
@@ -92,13 +92,13 @@ function notes({ sections: all, parts }: Plan): Markup {
   }`
 }
 
-function reviewHtml({ report, plan, account, earlier }: Review): Markup {
+function reviewHtml({ report, reportPayees, account, earlier }: Review): Markup {
   return html`<p><b>${report.title || report.file}</b>${report.period && ` covers ${report.period}`}</p>
-    ${sections(report)}
+    ${sectionsTable(report)}
     ${warningsOf(report, account).map(warning => html`<p class="gold">${warning}</p>`)}
     ${earlier && html`<p class="gold">${earlier}</p>`}
-    ${plan.sections.map(section => payees(section, report))}
-    ${notes(plan)}
+    ${reportPayees.sections.map(section => payeesTable(section, report))}
+    ${payeeNotes(reportPayees)}
     <div class="row">
       <button type="button" class="btn go" data-act="fillGrid">Fill the grid</button>
       <button type="button" class="btn" data-act="closeReview">Cancel</button>
@@ -107,7 +107,7 @@ function reviewHtml({ report, plan, account, earlier }: Review): Markup {
 
 export function drawReview(): void {
   const { REVIEW } = spiff
-  $('spiffReview').hidden = !REVIEW || faceOf() !== 'grids'
+  $('spiffReview').hidden = !REVIEW || bodyKind() !== 'grids'
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? reviewHtml(REVIEW) : html`${REVIEW}`)
 }
 
@@ -118,5 +118,5 @@ export function showReview(review: typeof spiff.REVIEW): void {
 
 export async function fillFromReview(): Promise<void> {
   const { REVIEW } = spiff
-  if (REVIEW && 'report' in REVIEW) await fillGrid(REVIEW.report, REVIEW.plan)
+  if (REVIEW && 'report' in REVIEW) await fillGrid(REVIEW.report, REVIEW.reportPayees)
 }

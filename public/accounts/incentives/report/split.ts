@@ -8,12 +8,12 @@ import { redraw, shareKey, spiff, type LoosePayee } from '../state.ts'
 import { addPay } from './place.ts'
 import { evenShares } from './shares.ts'
 
-const pots = ['spiff', 'oem'] as const
-export type PotName = (typeof pots)[number]
+const POT_NAMES = ['spiff', 'oem'] as const
+export type PotName = (typeof POT_NAMES)[number]
 
-export async function splitPot(): Promise<void> {
+export async function splitPartsPot(): Promise<void> {
   const people = spiff.PEOPLE.parts
-  for (const pot of pots) {
+  for (const pot of POT_NAMES) {
     const shares = evenShares(spiff.DMS_POT[pot], people.length)
     for (const [i, { id }] of people.entries()) spiff.COUNTS.set(shareKey(id, pot), shares[i]!.toFixed(2))
   }
@@ -21,15 +21,15 @@ export async function splitPot(): Promise<void> {
   await redraw('grids')
 }
 
-function evenAmong(payee: LoosePayee): Map<string, Record<PotName, number>> {
+function evenSharesOf(payee: LoosePayee): Map<string, Record<PotName, number>> {
   const people = spiff.PEOPLE[payee.group]
-  const [ours, oem] = pots.map(pot => evenShares(payee[pot], people.length))
+  const [ours, oem] = POT_NAMES.map(pot => evenShares(payee[pot], people.length))
   return new Map(people.map(({ id }, i) => [id, { spiff: ours![i]!, oem: oem![i]! }]))
 }
 
 /** Opens the form that shares out a payee's money, or puts the open one back to even shares. */
 export async function openSplit(payee = spiff.SPLIT?.payee): Promise<void> {
-  if (payee) spiff.SPLIT = { payee, shares: evenAmong(payee) }
+  if (payee) spiff.SPLIT = { payee, shares: evenSharesOf(payee) }
   await redraw('card')
 }
 
@@ -38,8 +38,8 @@ export async function closeSplit(): Promise<void> {
   await redraw('card')
 }
 
-function noteOf({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
-  const words = pots.flatMap(pot => {
+function leftToGiveNote({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
+  const words = POT_NAMES.flatMap(pot => {
     const gap = toCents(payee[pot] - [...shares.values()].reduce((sum, share) => sum + share[pot], 0))
     const name = pot === 'oem' ? 'OEM' : 'spiff'
     if (!gap) return []
@@ -55,25 +55,26 @@ export function typeShare(person: string, pot: PotName, amount: number): void {
   const { SPLIT } = spiff
   if (!SPLIT) return
   SPLIT.shares.set(person, { spiff: 0, oem: 0, ...SPLIT.shares.get(person), [pot]: amount })
-  draw($('spSplitNote'), noteOf(SPLIT))
+  draw($('spSplitNote'), leftToGiveNote(SPLIT))
 }
 
 export function splitEditor(payee: LoosePayee): Markup | false {
   const { SPLIT } = spiff
   if (SPLIT?.payee !== payee) return false
-  const halves = pots.filter(pot => pot === 'spiff' || payee.oem !== 0)
-  const box = (person: string, name: string, pot: PotName) =>
+  const potsShown = POT_NAMES.filter(pot => pot === 'spiff' || payee.oem !== 0)
+  const shareBox = (person: string, name: string, pot: PotName) =>
     html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spShare_${person}_${pot}" data-share="${pot}" data-person="${person}"
       value="${(SPLIT.shares.get(person)?.[pot] ?? 0).toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} for ${name}"></td>`
   return html`<tr class="split"><td colspan="4">
     <p><b>Splitting ${payee.name} — ${money(payee.spiff)} spiff${payee.oem !== 0 && ` and ${money(payee.oem)} ${payee.brand ?? 'OEM'}`}</b></p>
     <table data-nosort>
-      <thead><tr><th>To</th>${halves.map(pot => html`<th class="n">${pot === 'oem' ? 'OEM' : 'Spiff'}</th>`)}</tr></thead>
+      <thead><tr><th>To</th>${potsShown.map(pot => html`<th class="n">${pot === 'oem' ? 'OEM' : 'Spiff'}</th>`)}</tr></thead>
       <tbody>${spiff.PEOPLE[payee.group].map(
-        ({ id, name }) => html`<tr><td>${name || '(unnamed)'}</td>${halves.map(pot => box(id, name, pot))}</tr>`,
+        ({ id, name }) =>
+          html`<tr><td>${name || '(unnamed)'}</td>${potsShown.map(pot => shareBox(id, name, pot))}</tr>`,
       )}</tbody>
     </table>
-    <p id="spSplitNote" role="status">${noteOf(SPLIT)}</p>
+    <p id="spSplitNote" role="status">${leftToGiveNote(SPLIT)}</p>
     <div class="row">
       <button type="button" class="btn" id="spSplitApply" data-act="giveOut">Give it out</button>
       <button type="button" class="btn" id="spSplitEven" data-act="evenSplit">Split evenly</button>
@@ -82,11 +83,11 @@ export function splitEditor(payee: LoosePayee): Markup | false {
 }
 
 /** Gives out a payee's money as it was shared in the form: each person's share is added to what the report pays that person already. */
-export async function giveOut(): Promise<void> {
+export async function giveOutShares(): Promise<void> {
   const { SPLIT, DMS_LOOSE } = spiff
   if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()
   const { payee, shares } = SPLIT
-  const given = spiff.PEOPLE[payee.group].filter(({ id }) => pots.some(pot => shares.get(id)?.[pot]))
+  const given = spiff.PEOPLE[payee.group].filter(({ id }) => POT_NAMES.some(pot => shares.get(id)?.[pot]))
   for (const person of given) addPay(person, payee.group, { ...shares.get(person.id)!, brand: payee.brand })
   spiff.DMS_LOOSE = DMS_LOOSE.filter(one => one !== payee)
   spiff.SPLIT = null

@@ -17,7 +17,7 @@ const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
  * What a new column would pay for one service with the line's product. Null where there can't be such a column: the product or its rate is unknown,
  * or the product has a column already, which is hidden.
  */
-function rateFor(line: UnplacedLine): number | null {
+function newColumnRate(line: UnplacedLine): number | null {
   const product = productOf(line)
   const isHidden = spiff.COLUMNS.some(
     ({ staff_group, product_id }) => staff_group === line.group && product_id === line.product_id,
@@ -25,9 +25,9 @@ function rateFor(line: UnplacedLine): number | null {
   return (product && !isHidden && (shelfRate(line.group, product) ?? line.rate)) || null
 }
 
-function row(line: UnplacedLine, i: number): Markup {
+function lineRow(line: UnplacedLine, i: number): Markup {
   const { person, group, part_no, name, qty, amount, brand, choice } = line
-  const rate = rateFor(line)
+  const rate = newColumnRate(line)
   return html`<tr>
     <td>${person.name || '(unnamed)'}<small>${group}</small></td>
     <td>${part_no} ${name}</td>
@@ -36,7 +36,7 @@ function row(line: UnplacedLine, i: number): Markup {
     <td class="below">${question({
       id: `spLine_${i}`,
       label: `What to do with ${name} of ${person.name}`,
-      of: html` data-unplaced="${i}"`,
+      rowMark: html` data-unplaced="${i}"`,
       choice,
       options: [
         ['', '— choose —'],
@@ -55,21 +55,21 @@ export const unplacedSection = (): Markup | false =>
     <p class="sub">The report pays these and this grid has no column for them. Add a column and the count goes in it; or pay the report’s own figure; or leave it out.</p>
     <div class="scroll"><table class="stacks" data-nosort>
       <thead><tr><th>Who</th><th>Part</th><th class="n">Qty</th><th class="n">Report</th><th class="below">What to do</th></tr></thead>
-      <tbody>${spiff.DMS_UNPLACED.map(row)}</tbody>
+      <tbody>${spiff.DMS_UNPLACED.map(lineRow)}</tbody>
     </table></div>
   </fieldset>`
 
 /** The id of each new column, so that sending it again makes none twice. */
-const ids = new WeakMap<UnplacedLine, string>()
+const newColumnIds = new WeakMap<UnplacedLine, string>()
 
 /** Adds a column for a line's product. All lines of the group for that product go into it, whoever they are for. */
 async function placeInColumn(line: UnplacedLine): Promise<void> {
   const account = accountWith(spiff.FOR)
   const product = productOf(line)
-  const rate = rateFor(line)
+  const rate = newColumnRate(line)
   if (!account || !product || rate === null) return
-  const id = ids.get(line) ?? crypto.randomUUID()
-  ids.set(line, id)
+  const id = newColumnIds.get(line) ?? crypto.randomUUID()
+  newColumnIds.set(line, id)
   const { group, product_id } = line
   const values = { id, staff_group: group, rate, payout_type: oemBrand(product.oem), product_id }
   const { column, why } = await insertColumn(account, values)
@@ -88,7 +88,7 @@ async function placeInColumn(line: UnplacedLine): Promise<void> {
   await noteNewValues()
 }
 
-export async function answerLine(line: UnplacedLine): Promise<void> {
+export async function applyAnswer(line: UnplacedLine): Promise<void> {
   const { choice } = line
   if (choice === 'col') return placeInColumn(line)
   if (choice === 'pay') {

@@ -1,42 +1,47 @@
 // Warnings about a commission report, shown before its counts are put into the grid. The report can be used in spite of them.
 import { money, norm, tidy, unreadWords } from '../../../session/index.ts'
 import { counted } from '../../../theme/index.ts'
-import type { Check, Report, Sold } from './read.ts'
+import type { Report, SoldLine, SubtotalCheck } from './read.ts'
 
-const sections: Record<string, string> = { ADV: 'Advisors', TEC: 'Technicians', PART: 'Parts' }
-export const sectionName = (type: string): string => sections[type] ?? type
+const SECTION_NAMES: Record<string, string> = { ADV: 'Advisors', TEC: 'Technicians', PART: 'Parts' }
+export const sectionName = (type: string): string => SECTION_NAMES[type] ?? type
 
 /** The dealer's system puts a placeholder in brackets where it knows no name. */
 const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
-export const payeeOf = ({ who, code }: Pick<Sold, 'who' | 'code'>): string => (isNamed(who) ? who : code)
+export const payeeName = ({ who, code }: Pick<SoldLine, 'who' | 'code'>): string => (isNamed(who) ? who : code)
 
-export const agrees = ({ readSum, stated }: Check): boolean => stated === null || readSum === stated
+export const agreesWithSubtotal = ({ readSum, stated }: SubtotalCheck): boolean => stated === null || readSum === stated
 
-function failing(checks: Map<string, Check>, words: (check: Check) => string): string {
-  const some = [...checks].filter(([, check]) => !agrees(check))
+function failedChecks(checks: Map<string, SubtotalCheck>, words: (check: SubtotalCheck) => string): string {
+  const some = [...checks].filter(([, check]) => !agreesWithSubtotal(check))
   return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')
 }
 
 /** What somebody should know of a report. `account`: the name of the open account. */
 export function warningsOf({ lines, services, money: paid, dealership, unread }: Report, account: string): string[] {
-  const counts = failing(
+  const countWarning = failedChecks(
     services,
     ({ readSum, stated }) => `read ${tidy(readSum)} services, the file's own subtotal says ${tidy(stated)}`,
   )
-  const sums = failing(paid, ({ readSum, stated }) => `read ${money(readSum)}, the file says ${money(stated)}`)
-  const missing = Object.keys(sections).filter(type => !services.has(type))
-  const nameless = new Set(lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code))
+  const moneyWarning = failedChecks(
+    paid,
+    ({ readSum, stated }) => `read ${money(readSum)}, the file says ${money(stated)}`,
+  )
+  const missing = Object.keys(SECTION_NAMES).filter(type => !services.has(type))
+  const namelessCodes = new Set(
+    lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code),
+  )
   const reversals = lines.filter(({ qty }) => qty < 0).length
-  const isOther = !!dealership && !!account && norm(dealership) !== norm(account)
+  const isOtherStore = !!dealership && !!account && norm(dealership) !== norm(account)
   return [
     unread.length && `${unreadWords(unread)} — their lines are left out. Type them into the grid yourself.`,
-    counts && `CHECKSUM FAILED — ${counts}. Do not import this until it is understood.`,
-    sums && `THE MONEY DOES NOT RECONCILE — ${sums}. Do not pay from this until it is understood.`,
+    countWarning && `CHECKSUM FAILED — ${countWarning}. Do not import this until it is understood.`,
+    moneyWarning && `THE MONEY DOES NOT RECONCILE — ${moneyWarning}. Do not pay from this until it is understood.`,
     ...missing.map(type => `No ${type} rows in this file — that section is left exactly as it is, not cleared.`),
-    nameless.size &&
-      `${counted(nameless.size, 'payee')} ${nameless.size === 1 ? 'has' : 'have'} a code but no name (${[...nameless].join(', ')}) — they still earned, and need matching to a person.`,
+    namelessCodes.size &&
+      `${counted(namelessCodes.size, 'payee')} ${namelessCodes.size === 1 ? 'has' : 'have'} a code but no name (${[...namelessCodes].join(', ')}) — they still earned, and need matching to a person.`,
     reversals && `${counted(reversals, 'line is', 'lines are')} negative — a reversal. Kept.`,
-    isOther &&
+    isOtherStore &&
       `THIS REPORT IS FOR "${dealership}" — you are on "${account}". If that is not the same dealership, cancel: every payee will read as new and be created here.`,
   ].filter(warning => typeof warning === 'string' && !!warning) as string[]
 }

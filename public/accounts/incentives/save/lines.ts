@@ -2,12 +2,12 @@
 import { sum, toCents } from '../../../session/index.ts'
 import { accountWith } from '../../state.ts'
 import {
+  bodyKind,
   COUNTED,
-  faceOf,
-  isClaimed,
   isCounted,
+  isTurnedIn,
   keyOfLine,
-  paysOf,
+  paymentsOf,
   rateRow,
   REBATE,
   savedLines,
@@ -15,9 +15,9 @@ import {
   spiff,
   valueAt,
   type Column,
-  type Counted,
+  type CountedGroup,
+  type CountPayment,
   type Line,
-  type Pay,
   type Payee,
 } from '../state.ts'
 
@@ -49,12 +49,17 @@ const amountLine = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'pa
 
 const payeeFields = ({ id, name }: Payee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
 
-function countLines(person: Payee, column: Column, group: Counted, { kept, more }: Pay): (NewLine | false)[] {
+function linesForCount(
+  person: Payee,
+  column: Column,
+  group: CountedGroup,
+  { kept, more }: CountPayment,
+): (NewLine | false)[] {
   const { id, kind, colour, product_id, payout_type } = column
-  const worth = isCounted(column) ? rateRow(kind, colour) : undefined
+  const tokenRate = isCounted(column) ? rateRow(kind, colour) : undefined
   return [
     ...kept
-      .filter(line => !isClaimed(line))
+      .filter(line => !isTurnedIn(line))
       .map(line => ({ ...line, ...payeeFields(person), id: crypto.randomUUID() })),
     !!more &&
       amountLine(toCents(more.qty * more.rate), {
@@ -63,7 +68,7 @@ function countLines(person: Payee, column: Column, group: Counted, { kept, more 
         paid_for: isCounted(column) ? kind : 'service',
         payout_type,
         method: more.method,
-        funded_by: worth?.funded_by ?? 'account',
+        funded_by: tokenRate?.funded_by ?? 'account',
         colour,
         product_id,
         column_id: id,
@@ -74,7 +79,7 @@ function countLines(person: Payee, column: Column, group: Counted, { kept, more 
 }
 
 /** The payout lines for a sum that isn't paid by count: a person's share of the parts pot, or money from a report. */
-function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
+function linesForSum(person: Payee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
   return [
     pots.spiff !== 0 && amountLine(pots.spiff, { ...payeeFields(person), staff_group }),
     pots.oem !== 0 &&
@@ -83,35 +88,35 @@ function amountsOf(person: Payee, staff_group: string, pots: { spiff: number; oe
 }
 
 /** All lines to pay, each under a new id. An amount of 0 makes none. */
-export function linesNow(): NewLine[] {
+export function linesToPay(): NewLine[] {
   const { shown } = savedLines()
-  const before = new Map(shown.map(line => [keyOfLine(line), line]))
+  const savedByKey = new Map(shown.map(line => [keyOfLine(line), line]))
   /** The amount in a box, less what is on a turned-in check-in sheet already: those lines stay as they are. */
-  const moreAt = (key: string) =>
+  const amountToPay = (key: string) =>
     toCents(
-      valueAt(key) - sum(shown.filter(line => isClaimed(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
+      valueAt(key) - sum(shown.filter(line => isTurnedIn(line) && keyOfLine(line) === key).map(({ paid }) => paid)),
     )
-  const face = faceOf()
+  const kind = bodyKind()
   const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
-  const counts = COUNTED.flatMap(group => {
-    const payOf = paysOf(group)
+  const countedLines = COUNTED.flatMap(group => {
+    const payOf = paymentsOf(group)
     return PEOPLE[group].flatMap(person =>
-      COLS[group].flatMap(column => countLines(person, column, group, payOf(person.id, column))),
+      COLS[group].flatMap(column => linesForCount(person, column, group, payOf(person.id, column))),
     )
   })
-  const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
-  const shares = PEOPLE.parts.flatMap(person => {
-    const [ours, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
+  const reportLines = [...DMS_ENTRY.values()].flatMap(pay => linesForSum(pay.person, pay.group, pay, pay.brand))
+  const partsLines = PEOPLE.parts.flatMap(person => {
+    const [spiffKey, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
     // A share that is saved again keeps the name of the car maker whose money it is.
-    const brand = before.get(oem)?.payout_type ?? DMS_POT.brand
-    return amountsOf(person, 'parts', { spiff: moreAt(ours), oem: moreAt(oem) }, brand)
+    const brand = savedByKey.get(oem)?.payout_type ?? DMS_POT.brand
+    return linesForSum(person, 'parts', { spiff: amountToPay(spiffKey), oem: amountToPay(oem) }, brand)
   })
-  const rebate = moreAt(REBATE)
+  const rebate = amountToPay(REBATE)
   const all = [
-    ...(face === 'grids' ? counts : []),
-    ...totals,
-    ...(face === 'grids' ? shares : []),
-    face === 'rebate' &&
+    ...(kind === 'grids' ? countedLines : []),
+    ...reportLines,
+    ...(kind === 'grids' ? partsLines : []),
+    kind === 'rebate' &&
       rebate !== 0 &&
       amountLine(rebate, {
         payee_name: accountWith(spiff.FOR)?.name ?? 'the account',

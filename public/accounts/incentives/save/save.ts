@@ -3,14 +3,22 @@ import { askChoice, client, tell, withButtonOff, type Tone } from '../../../page
 import { money, rnToday, sum, toCents } from '../../../session/index.ts'
 import { $, counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
-import { busyWith, untilIdle } from '../busy.ts'
-import { dropDraft, holdsReport, noteUnsaved, reportsPot, takePaidOff, unsavedKeys, writeDraft } from '../draft.ts'
-import { refresh, takeSaved } from '../load.ts'
+import { lockReportDuring, untilIdle } from '../busy.ts'
+import {
+  dropDraft,
+  hasReportLeftovers,
+  noteUnsaved,
+  subtractPaidFromReport,
+  unsavedKeys,
+  unsharedPartsMoney,
+  writeDraft,
+} from '../draft.ts'
+import { refresh, showSavedWeek } from '../load.ts'
 import {
   allTexts,
-  faceOf,
+  bodyKind,
   figure,
-  isClaimed,
+  isTurnedIn,
   redraw,
   rosterPeople,
   savedLines,
@@ -21,16 +29,16 @@ import {
   type Run,
   type Week,
 } from '../state.ts'
-import { takeWeek, textsOf, typeIn } from '../week.ts'
-import { linesNow, type NewLine } from './lines.ts'
+import { fillBoxes, textsOf, typeIn } from '../week.ts'
+import { linesToPay, type NewLine } from './lines.ts'
 
 /**
  * `moved`: somebody else has written the week since it was read, so nothing was saved. `elsewhere`: the lines that they have moved to another week.
  */
-type Saved = Week & { moved: boolean; elsewhere?: Line[] }
+type SaveAnswer = Week & { moved: boolean; elsewhere?: Line[] }
 
-const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
-const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
+const idsOf = (lines: { id: string }[]) => lines.map(({ id }) => id)
+const totalWords = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
 
 /** Lines of an earlier grid that somebody has chosen to keep. They are not asked about again. */
 const keptOnPurpose = new Set<string>()
@@ -44,26 +52,26 @@ async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
   const people = new Set(now.map(({ employee_id }) => employee_id))
   const isOfOldGrid = (line: Line) =>
     !!line.column_id && spiff.COLUMNS.every(column => column.created_at > line.created_at)
-  const old = savedLines().kept.filter(
+  const oldLines = savedLines().kept.filter(
     line =>
       isOfOldGrid(line) &&
       line.employee_id &&
       people.has(line.employee_id) &&
-      !isClaimed(line) &&
+      !isTurnedIn(line) &&
       !keptOnPurpose.has(line.id),
   )
-  if (!old.length) return []
-  const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']
+  if (!oldLines.length) return []
+  const [is, them] = oldLines.length === 1 ? ['is', 'it'] : ['are', 'them']
   const answer = await askChoice(
     'Take the old grid’s lines off this week?',
-    html`<p>${counted(old.length, 'line')} (${total(old)}) ${is} left from columns that this grid no longer has, for people who have new counts on it. If you keep ${them}, both are paid.</p>`,
+    html`<p>${counted(oldLines.length, 'line')} (${totalWords(oldLines)}) ${is} left from columns that this grid no longer has, for people who have new counts on it. If you keep ${them}, both are paid.</p>`,
     [
       { answer: 'off', words: 'Take them off', cls: 'danger' },
       { answer: 'keep', words: 'Keep them' },
     ],
   )
-  if (answer === 'keep') for (const { id } of old) keptOnPurpose.add(id)
-  return answer === 'off' ? old : answer && []
+  if (answer === 'keep') for (const { id } of oldLines) keptOnPurpose.add(id)
+  return answer === 'off' ? oldLines : answer && []
 }
 
 /** Asks before a save leaves out money of a commission report that nobody has been given yet. */
@@ -75,14 +83,14 @@ async function agreesToLeaveOut(): Promise<boolean> {
     const words = `${counted(unplaced.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
   }
-  const pot = reportsPot()
+  const pot = unsharedPartsMoney()
   if (pot > 0) {
     const words = `${money(pot)} of the report’s parts money is not given to anybody yet.`
     if (!(await rnConfirm(`${words}\n\nSaving now leaves it out. Carry on?`, { ok: 'Continue' }))) return false
   }
   if (!loose.length) return true
   const are = loose.length === 1 ? 'is' : 'are'
-  const holding = money(sum(loose.flatMap(({ spiff: ours, oem }) => [ours, oem])))
+  const holding = money(sum(loose.flatMap(({ spiff: spiffMoney, oem }) => [spiffMoney, oem])))
   const words = `${counted(loose.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
   const names = loose.map(({ name }) => name).join(', ')
   return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?`, {
@@ -108,9 +116,9 @@ function sourceFields(): Partial<Run> {
 }
 
 /** Whether the card holds anything that is not saved. What was typed may have been changed back since. */
-const hasUnsaved = (): boolean => unsavedKeys().length > 0 || holdsReport()
+const hasUnsaved = (): boolean => unsavedKeys().length > 0 || hasReportLeftovers()
 
-function forgetTyped(): void {
+function noteAllSaved(): void {
   spiff.DIRTY = false
   dropDraft()
   window.rnPaintSaves?.()
@@ -120,39 +128,39 @@ function forgetTyped(): void {
  * Shows the week as somebody else has saved it, with what was typed here on top, less what is paid in another week now. Returns what to tell the
  * person about that.
  */
-async function mergeTheirs(week: Week, elsewhere: Line[]): Promise<string> {
-  takePaidOff([...week.lines, ...elsewhere])
-  const paid = textsOf(elsewhere)
-  const leftOf = (key: string) => toCents(valueAt(key) - figure(paid.get(key)!))
+async function mergeOthersWeek(week: Week, elsewhere: Line[]): Promise<string> {
+  subtractPaidFromReport([...week.lines, ...elsewhere])
+  const paidElsewhere = textsOf(elsewhere)
+  const leftOf = (key: string) => toCents(valueAt(key) - figure(paidElsewhere.get(key)!))
   const typed = unsavedKeys()
-  const lefts = typed.filter(key => paid.has(key)).map(leftOf)
+  const amountsLeft = typed.filter(key => paidElsewhere.has(key)).map(leftOf)
   // If another week pays a part of what was typed in a box, the box keeps only the rest, or 0 if nothing is left.
-  const textOf = (key: string) => (paid.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
-  const texts = typed.filter(key => !paid.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
-  const corrected = typed.filter(key => !paid.has(key) && spiff.BASE.has(key))
-  takeWeek(week)
+  const textOf = (key: string) => (paidElsewhere.has(key) ? String(leftOf(key) || textAt(key, new Map())) : textAt(key))
+  const texts = typed.filter(key => !paidElsewhere.has(key) || leftOf(key) >= 0).map(key => [key, textOf(key)] as const)
+  const correctedKeys = typed.filter(key => !paidElsewhere.has(key) && spiff.BASE.has(key))
+  fillBoxes(week)
   for (const [key, text] of texts) typeIn(key, text)
   rosterPeople()
   if (hasUnsaved()) noteUnsaved()
-  else forgetTyped()
+  else noteAllSaved()
   await redraw('card')
   return [
-    lefts.some(left => left > 0) ? ' This week pays only the rest.' : '',
-    lefts.some(left => left < 0) ? ' You typed less here than was paid there: correct it in that week.' : '',
+    amountsLeft.some(left => left > 0) ? ' This week pays only the rest.' : '',
+    amountsLeft.some(left => left < 0) ? ' You typed less here than was paid there: correct it in that week.' : '',
     // A count that was moved to another week, and saved again there, has a new id. It can't be told from one that was deleted.
-    corrected.some(key => !spiff.BASE.has(key))
+    correctedKeys.some(key => !spiff.BASE.has(key))
       ? ' Some counts that you corrected are not in this week any more: check whether another week pays them.'
       : '',
   ].join('')
 }
 
-const notSaved = (n: number, when: string) =>
+const unsavedNote = (n: number, when: string) =>
   n > 0 &&
   html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`
 
 function movedWords(lines: Line[]): string {
   const names = [...new Set(lines.map(({ payee_name }) => payee_name))].join(', ')
-  return lines.length ? ` Now paid in another week: ${names} (${total(lines)}).` : ''
+  return lines.length ? ` Now paid in another week: ${names} (${totalWords(lines)}).` : ''
 }
 
 function clearedWords(gone: number | null, left: number): string {
@@ -165,63 +173,65 @@ function clearedWords(gone: number | null, left: number): string {
 async function saveWeek(): Promise<boolean> {
   const account = accountWith(spiff.FOR)
   const { SHOWN_WEEK: week, LINES } = spiff
-  if (!account || !week || faceOf() === 'failed') return false
+  if (!account || !week || bodyKind() === 'failed') return false
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
-  const say = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
+  const sayIfOpen = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
   const atSave = allTexts()
-  const lines = linesNow()
-  const inBoxes = savedLines().shown
-  const shown = inBoxes.filter(line => !isClaimed(line))
-  const count = lines.length + inBoxes.length - shown.length
-  const earlier = spiff.SENT
-  let old: Line[] | null = []
-  if (count) {
-    old = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
-    if (!old) return false
-  } else if (!shown.length && !earlier.length) {
-    if (!hasUnsaved()) forgetTyped()
-    say('Nothing counted yet.', 'busy')
+  const lines = linesToPay()
+  const linesInBoxes = savedLines().shown
+  const linesToReplace = linesInBoxes.filter(line => !isTurnedIn(line))
+  const lineCount = lines.length + linesInBoxes.length - linesToReplace.length
+  const sentBefore = spiff.SENT
+  let oldGridLines: Line[] | null = []
+  if (lineCount) {
+    oldGridLines = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
+    if (!oldGridLines) return false
+  } else if (!linesToReplace.length && !sentBefore.length) {
+    if (!hasUnsaved()) noteAllSaved()
+    sayIfOpen('Nothing counted yet.', 'busy')
     return !spiff.DIRTY
-  } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
+  } else if (!(await agreesToClear(account, sentBefore.length ? null : linesToReplace.length))) return false
 
   // The message of the last save is not about this one.
-  say('')
-  spiff.SENT = [...earlier, ids(lines)]
+  sayIfOpen('')
+  spiff.SENT = [...sentBefore, idsOf(lines)]
   writeDraft()
-  const replaced = new Set(ids([...shown, ...old]))
+  const replacedIds = new Set(idsOf([...linesToReplace, ...oldGridLines]))
   const { data, error, status } = await withButtonOff('spiffSave', 'Saving…', () =>
     client.rpc('rn_spiff_save', {
       p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...sourceFields() },
       p_lines: lines,
-      p_seen: [[...replaced], ...earlier],
-      p_kept: ids(LINES).filter(id => !replaced.has(id)),
+      p_seen: [[...replacedIds], ...sentBefore],
+      p_kept: idsOf(LINES).filter(id => !replacedIds.has(id)),
     }),
   )
   if (error) {
-    if (status && isOpen()) spiff.SENT = earlier
-    say(
+    if (status && isOpen()) spiff.SENT = sentBefore
+    sayIfOpen(
       status
         ? error.message
         : 'No answer, so it may or may not be saved. Press Save counts again: nobody is paid twice.',
     )
     return false
   }
-  const saved = data as unknown as Saved
+  const saved = data as unknown as SaveAnswer
   if (saved.moved) {
     if (!isOpen()) return false
     const { elsewhere = [] } = saved
-    const left = await mergeTheirs(saved, elsewhere)
-    say(html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${notSaved(unsavedKeys().length, 'here')}`)
+    const left = await mergeOthersWeek(saved, elsewhere)
+    sayIfOpen(
+      html`This week was changed elsewhere.${movedWords(elsewhere)}${left}${unsavedNote(unsavedKeys().length, 'here')}`,
+    )
     return false
   }
   // The card may show another account or week by now. Then its boxes and messages are left alone.
   if (!isOpen()) return true
-  const doneWords = count
-    ? `Saved ${counted(count, 'line')}.`
-    : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
-  const sayDone = () => say(html`${doneWords}${notSaved(unsavedKeys().length, 'while it saved')}`, 'ok')
-  takeSaved(saved, atSave)
+  const doneWords = lineCount
+    ? `Saved ${counted(lineCount, 'line')}.`
+    : clearedWords(sentBefore.length ? null : linesToReplace.length, saved.lines.length)
+  const sayDone = () => sayIfOpen(html`${doneWords}${unsavedNote(unsavedKeys().length, 'while it saved')}`, 'ok')
+  showSavedWeek(saved, atSave)
   sayDone()
   await refresh(account)
   // `refresh` has redrawn the card, and its total has replaced the message. Another act may have said something meanwhile: that stays.
@@ -229,13 +239,13 @@ async function saveWeek(): Promise<boolean> {
   return true
 }
 
-let saving: Promise<boolean> | null = null
+let runningSave: Promise<boolean> | null = null
 const startSave = () =>
-  (saving ??= untilIdle()
+  (runningSave ??= untilIdle()
     // Waits for a reading that is under way: until it ends, the boxes may belong to another week.
-    .then(() => busyWith(saveWeek()))
+    .then(() => lockReportDuring(saveWeek()))
     .finally(() => {
-      saving = null
+      runningSave = null
     }))
 
 /**
@@ -243,7 +253,7 @@ const startSave = () =>
  * saved.
  */
 export async function saveCounts(): Promise<boolean> {
-  const isSecond = !!saving
+  const isSecond = !!runningSave
   const landed = await startSave()
   if (isSecond && landed && spiff.DIRTY) await startSave()
   return !spiff.DIRTY

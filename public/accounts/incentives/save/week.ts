@@ -11,35 +11,35 @@ import { spiff } from '../state.ts'
 import { saveCounts } from './save.ts'
 
 /** Whether the week on screen may be left. While the person is asked, the date box names that week again, because a save would write there. */
-async function mayLeave(shown: string): Promise<boolean> {
+async function mayLeaveWeek(shown: string): Promise<boolean> {
   boxOf('spiffWeek').value = shown
   const what = `the incentive counts for the week ending ${usDay(shown)}`
   return !spiff.DIRTY || askUnsaved(what, saveCounts, discard)
 }
 
-async function showTyped(): Promise<void> {
+async function openChosenWeek(): Promise<void> {
   const box = boxOf('spiffWeek')
   const account = accountWith(spiff.FOR)
-  const { SHOWN_WEEK: shown } = spiff
-  const typed = box.value
-  if (!account || !shown || typed === shown) return
-  const isAhead = typed > rnAddDays(rnToday(), 366)
-  if (!rnIsRealDate(typed) || typed < '2000' || isAhead) {
-    box.value = shown
-    if (isAhead) tell('spiffMsg', `${usDay(typed)} is more than a year ahead — check the year.`)
+  const { SHOWN_WEEK: weekOnScreen } = spiff
+  const chosenDate = box.value
+  if (!account || !weekOnScreen || chosenDate === weekOnScreen) return
+  const isAhead = chosenDate > rnAddDays(rnToday(), 366)
+  if (!rnIsRealDate(chosenDate) || chosenDate < '2000' || isAhead) {
+    box.value = weekOnScreen
+    if (isAhead) tell('spiffMsg', `${usDay(chosenDate)} is more than a year ahead — check the year.`)
     return
   }
-  if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
-  const week = rnSnapWeekEnd(typed)
+  if (!(await mayLeaveWeek(weekOnScreen)) || spiff.FOR !== account.id) return
+  const week = rnSnapWeekEnd(chosenDate)
   box.value = week
   await load(account)
   if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
-  if (week !== typed) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
+  if (week !== chosenDate) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
   else if (spiff.RUNS.length) tell('spiffMsg', 'Showing what is saved for this week.', 'busy')
 }
 
 export function wireSaving(): void {
-  onDateChosen('spiffWeek', () => void showTyped())
+  onDateChosen('spiffWeek', () => void openChosenWeek())
   $('spiffSave').addEventListener('click', event => {
     // The button is in the card's head, where a press would also open or shut the card.
     event.stopPropagation()

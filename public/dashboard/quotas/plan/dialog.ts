@@ -13,6 +13,7 @@ import { boxTexts, fields, movedYears, newYearDefaults, readPlan, rowOf, type Pl
 
 /** The year that is being changed; none while a new one is set up. */
 let editedPlan: Plan | null = null
+/** What the form held when it was opened. A save compares this with what is stored, so that it doesn't undo somebody else's change. */
 let openedRow: PlanRow
 /** The ids under which new years were sent to be saved, by fiscal year. A year that is sent again gets the same id, so it is there only once. */
 const sentIds = new Map<number, string>()
@@ -63,8 +64,10 @@ function write(row: PlanRow, moved: ReturnType<typeof movedYears>) {
     }))
     return saveRows(client, 'rn_sales_plans', [{ key: { id: editedPlan.id }, now: row, known: openedRow }, ...others])
   }
-  const ours = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
-  return saveRows(client, 'rn_sales_plans', [{ key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: ours }])
+  const owner = { distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id }
+  return saveRows(client, 'rn_sales_plans', [
+    { key: { id: idOf(row.fiscal_year) }, now: row, known: null, rest: owner },
+  ])
 }
 
 /**
@@ -106,8 +109,8 @@ async function save(): Promise<void> {
     )
   closeModal('mPlan')
   await loadTerritory(row.fiscal_year)
-  const snapped = moved ? ` The first week ending was moved to ${usDate(moved)}, the day the week ends on here.` : ''
-  tell('topMsg', `Saved the quotas for fiscal ${row.fiscal_year}.${snapped}`, 'ok')
+  const movedWords = moved ? ` The first week ending was moved to ${usDate(moved)}, the day the week ends on here.` : ''
+  tell('topMsg', `Saved the quotas for fiscal ${row.fiscal_year}.${movedWords}`, 'ok')
 }
 
 export function wirePlan(): void {

@@ -13,7 +13,7 @@ export const fields = ['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, ..
 type Typed = Record<string, string>
 export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | 'territory_id'>
 
-const planOf = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
+const planOfYear = (year: number, plans: Plan[]) => plans.find(({ fiscal_year }) => fiscal_year === year)
 
 /** The day on which the first week of the next year ends. */
 const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string => rnAddDays(planWeeks(plan).at(-1)!, 7)
@@ -23,13 +23,13 @@ const nextYearStart = (plan: Pick<Plan, 'first_week_ending' | 'weeks'>): string 
  * late. Its goals are left blank.
  */
 export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
-  const [before, after] = [planOf(year - 1, plans), planOf(year + 1, plans)]
+  const [before, after] = [planOfYear(year - 1, plans), planOfYear(year + 1, plans)]
   const first_week_ending = before ? nextYearStart(before) : fiscalStart(year, start)
-  const long = { first_week_ending, weeks: 53 }
+  const longYear = { first_week_ending, weeks: 53 }
   return {
     fiscal_year: year,
     first_week_ending,
-    weeks: after && planWeeks(after)[0] === nextYearStart(long) ? 53 : 52,
+    weeks: after && planWeeks(after)[0] === nextYearStart(longYear) ? 53 : 52,
     ...terms,
   }
 }
@@ -38,15 +38,15 @@ export function newYearDefaults(year: number, plans: Plan[], terms: Terms, start
 export function movedYears(row: PlanRow, plans: Plan[]): { plan: Plan; first_week_ending: string }[] {
   const moved = []
   let first_week_ending = nextYearStart(row as Plan)
-  for (let year = row.fiscal_year + 1, plan; (plan = planOf(year, plans)); year++) {
+  for (let year = row.fiscal_year + 1, plan; (plan = planOfYear(year, plans)); year++) {
     if (planWeeks(plan)[0] !== first_week_ending) moved.push({ plan, first_week_ending })
     first_week_ending = nextYearStart({ first_week_ending, weeks: plan.weeks })
   }
   return moved
 }
 
-export function boxTexts(plan: Partial<Plan>, usual: number[]): Typed {
-  const shares = plan.q_weights ?? usual
+export function boxTexts(plan: Partial<Plan>, usualShares: number[]): Typed {
+  const shares = plan.q_weights ?? usualShares
   return {
     ...Object.fromEntries(
       (['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, 'oem_year_reward'] as const).map(name => [
@@ -65,6 +65,7 @@ function amountOf(text: string | undefined): number | null {
   return Number.isNaN(amount) ? null : amount
 }
 
+/** What the form holds, as it is stored. */
 export function rowOf(typed: Typed): PlanRow {
   return {
     fiscal_year: parseInt(typed.fiscal_year!, 10),

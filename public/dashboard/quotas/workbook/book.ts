@@ -35,7 +35,7 @@ export interface Book {
 
 type CellAt = (column: string, row: number) => Cell
 
-const textOf = (value: Cell): string => textIn(value).toLowerCase()
+const lowerCaseIn = (value: Cell): string => textIn(value).toLowerCase()
 
 /** The date in a cell. Spreadsheets write dates as a number of days; a time of day is rounded to the nearest day. */
 function dayIn(value: Cell): string | null {
@@ -54,9 +54,10 @@ function isDay(written: string): boolean {
 type FigureAt = (...place: Parameters<CellAt>) => number | null | undefined
 
 /** Reads 0 as null, because the workbook has a 0 in every week that nobody has filled in. */
-const filled = (amount: number | null | undefined) => (amount === undefined ? amount : toCents(amount ?? 0) || null)
+const blankForZero = (amount: number | null | undefined) =>
+  amount === undefined ? amount : toCents(amount ?? 0) || null
 
-const goal = (amount: number | null | undefined): number | null => (amount && amount > 0 ? amount : null)
+const goalOrNull = (amount: number | null | undefined): number | null => (amount && amount > 0 ? amount : null)
 
 function splitOf(at: FigureAt, quota: number | null): number[] | null {
   const amounts = [2, 3, 4, 5].map(row => at('I', row))
@@ -69,40 +70,40 @@ function splitOf(at: FigureAt, quota: number | null): number[] | null {
 export function readBook(book: WorkBook): Book | null {
   for (const sheet of book.SheetNames) {
     const rows = rowsOf(book.Sheets[sheet]!, column => column > 0)
-    const at: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
+    const cellAt: CellAt = (column, row) => rows[row - 1]?.[column.charCodeAt(0) - 65] ?? null
     const unread: string[] = []
     const figure: FigureAt = (column, row) =>
-      figureIn(at(column, row), written => void unread.push(`row ${row}: ${written}`))
+      figureIn(cellAt(column, row), written => void unread.push(`row ${row}: ${written}`))
     const isHeading = (row: number) =>
-      textOf(at('A', row)).trim() === 'date' && textOf(at('H', row)).includes('weekly sales')
+      lowerCaseIn(cellAt('A', row)).trim() === 'date' && lowerCaseIn(cellAt('H', row)).includes('weekly sales')
     const heading = rows.slice(0, 40).findIndex((_, i) => isHeading(i + 1)) + 1
     // The OEM column may have moved: people insert columns before it.
-    const isHeaded = (column: string, name: RegExp) => name.test(textOf(at(column, heading)))
-    const moved = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
-    const oem = (!isHeaded('P', /oem|sales/) && moved) || 'P'
+    const isHeaded = (column: string, name: RegExp) => name.test(lowerCaseIn(cellAt(column, heading)))
+    const movedTo = ['Q', 'R'].find(column => isHeaded(column, /oem.*sales/))
+    const oem = (!isHeaded('P', /oem|sales/) && movedTo) || 'P'
     const oemQuota = String.fromCharCode(oem.charCodeAt(0) + 1)
     const seenDates = new Set<string>()
     const weeks = rows.flatMap((_, i): BookWeek[] => {
       if (!heading || i < heading) return []
       const row = i + 1
-      const date = dayIn(at('A', row))
+      const date = dayIn(cellAt('A', row))
       if (date && !seenDates.has(rnSnapWeekEnd(date))) {
         seenDates.add(rnSnapWeekEnd(date))
-        return [{ date, sales: filled(figure('H', row)), oem_sales: filled(figure(oem, row)) }]
+        return [{ date, sales: blankForZero(figure('H', row)), oem_sales: blankForZero(figure(oem, row)) }]
       }
-      const written = date ? `${usDate(date)} again` : writtenIn(at('A', row))
-      if ((isBroken(at('A', row)) || isDay(written)) && (at('H', row) || at(oem, row)))
+      const written = date ? `${usDate(date)} again` : writtenIn(cellAt('A', row))
+      if ((isBroken(cellAt('A', row)) || isDay(written)) && (cellAt('H', row) || cellAt(oem, row)))
         unread.push(`row ${row}: ${written}`)
       return []
     })
     if (!weeks.length) continue
-    const quota = goal(figure('I', 1))
+    const quota = goalOrNull(figure('I', 1))
     return {
       sheet,
       weeks: weeks.toSorted((a, b) => a.date.localeCompare(b.date)),
       quota,
-      bonus_quota: goal(figure('M', 1)),
-      oem_quota: goal(figure(oemQuota, 1)),
+      bonus_quota: goalOrNull(figure('M', 1)),
+      oem_quota: goalOrNull(figure(oemQuota, 1)),
       split: splitOf(figure, quota),
       unread,
     }

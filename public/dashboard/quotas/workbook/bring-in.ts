@@ -12,6 +12,7 @@ import { review, reviewHtml, type Review } from './review.ts'
 interface Pending extends Review {
   /** The id for the year, if the workbook sets up a new one. */
   id: string
+  /** Whether that year has been saved. If its weeks then fail, the next press writes only these. */
   isSetUp: boolean
 }
 

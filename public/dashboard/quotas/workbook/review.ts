@@ -12,10 +12,12 @@ export interface Review {
   /** The workbook's year as it is stored; null if that year has no quotas yet. */
   plan: Plan | null
   year: number
+  /** The date of the workbook's first week. */
   first: string
+  /** The weeks that will be written. */
   write: BookWeek[]
   /** How many of the weeks in `write` are stored like this already. */
-  same: number
+  unchanged: number
   /** Weeks of the workbook that are not written, because somebody has typed their figures. */
   kept: BookWeek[]
   /** Dates in the workbook on which no week ends. */
@@ -28,19 +30,19 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
   const storedOn = storedByWeek(stored)
   const isTyped = ({ date }: BookWeek) => storedOn.get(rnSnapWeekEnd(date))?.source === 'typed'
   const isSame = ({ date, sales, oem_sales }: BookWeek) => {
-    const there = storedOn.get(rnSnapWeekEnd(date))
-    if (!there || sales === null) return false
+    const storedWeek = storedOn.get(rnSnapWeekEnd(date))
+    if (!storedWeek || sales === null) return false
     const isEqual = (said: number | null | undefined, stored: number | null) =>
       said === undefined || Number(said) === Number(stored)
-    return isEqual(sales, there.sales) && isEqual(oem_sales, there.oem_sales)
+    return isEqual(sales, storedWeek.sales) && isEqual(oem_sales, storedWeek.oem_sales)
   }
   const filled = book.weeks.filter(({ sales, oem_sales }) => (sales ?? oem_sales ?? null) !== null)
   // A stored week keeps its date, even if the workbook has another one for it: a second row for the same week would not count.
-  const onFile = (week: BookWeek) => ({
+  const withStoredDate = (week: BookWeek) => ({
     ...week,
     date: storedOn.get(rnSnapWeekEnd(week.date))?.week_ending ?? week.date,
   })
-  const write = filled.filter(week => !isTyped(week)).map(onFile)
+  const write = filled.filter(week => !isTyped(week)).map(withStoredDate)
   return {
     book,
     plan:
@@ -50,20 +52,22 @@ export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review 
     year,
     first,
     write,
-    same: write.filter(isSame).length,
+    unchanged: write.filter(isSame).length,
     kept: filled.filter(isTyped),
-    offDays: book.weeks.flatMap(week => (rnIsWeekEnd(week.date) || onFile(week).date !== week.date ? [] : week.date)),
+    offDays: book.weeks.flatMap(week =>
+      rnIsWeekEnd(week.date) || withStoredDate(week).date !== week.date ? [] : week.date,
+    ),
   }
 }
 
 const oneOrMany = (n: number, one: string, many: string) => (n === 1 ? one : many)
 
-function happensHtml({ plan, year, first, write, same, kept }: Review): Markup {
+function happensHtml({ plan, year, first, write, unchanged, kept }: Review): Markup {
   return html`<p><b>What will happen:</b> ${
     plan
       ? `fiscal ${plan.fiscal_year}’s quotas are already entered and are left as they are`
       : `the quotas are entered as fiscal ${year}, starting the week ending ${usDate(first)}, with the usual bonus rates — check them under Quotas… afterwards`
-  }; ${counted(write.length, 'week')} written${!!same && ` (${same} already ${oneOrMany(same, 'holds', 'hold')} the same figure)`}${
+  }; ${counted(write.length, 'week')} written${!!unchanged && ` (${unchanged} already ${oneOrMany(unchanged, 'holds', 'hold')} the same figure)`}${
     kept.length > 0 &&
     html`; <span class="gold">${counted(kept.length, 'week')} you typed here ${oneOrMany(kept.length, 'is', 'are')} kept as typed: ${kept.map(({ date }) => mmdd(date)).join(', ')}</span>`
   }.</p>`

@@ -19,32 +19,32 @@ function tipWords({ date, cost, total, units, document }: Call): Markup {
 
 /** A bar for each call: what the goods cost, and on top of that the incentives. */
 export function callBars(calls: Call[], width = chartWidth('full')): Markup {
-  const most = niceMax(Math.max(1, ...calls.map(({ total }) => total)))
-  const slot = (width - left - right) / calls.length
-  const barWidth = Math.max(2, Math.min(slot * 0.66, 40))
-  const y = (value: number) => base - (value / most) * (base - top)
-  const labels = Math.max(1, Math.floor((width - left) / 30))
-  const every = Math.ceil(calls.length / labels)
+  const axisEnd = niceMax(Math.max(1, ...calls.map(({ total }) => total)))
+  const callWidth = (width - left - right) / calls.length
+  const barWidth = Math.max(2, Math.min(callWidth * 0.66, 40))
+  const y = (value: number) => base - (value / axisEnd) * (base - top)
+  const maxLabels = Math.max(1, Math.floor((width - left) / 30))
+  const labelStep = Math.ceil(calls.length / maxLabels)
   const block = (x: number, from: number, to: number, colour: string) =>
     to > from &&
     html`<rect x="${px(x - barWidth / 2)}" y="${px(y(to))}" width="${px(barWidth)}" height="${px(y(from) - y(to))}" rx="2" fill="${colour}" />`
   const bar = (call: Call, i: number) => {
-    const x = left + slot * (i + 0.5)
+    const x = left + callWidth * (i + 0.5)
     const { cost, total, document, date } = call
     return html`<g${tipAttr(tipWords(call))}>
-        <rect x="${px(x - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent" />
+        <rect x="${px(x - callWidth / 2)}" y="${top}" width="${px(callWidth)}" height="${base - top}" fill="transparent" />
         ${block(x, 0, cost, document ? colours.app : colours.sheet)}${block(x, Math.max(0, cost), total, colours.incentive)}
       </g>
-      ${i % every === 0 && html`<text x="${px(x)}" y="198" text-anchor="end" transform="rotate(-40 ${px(x)} 198)">${usMD(date)}</text>`}`
+      ${i % labelStep === 0 && html`<text x="${px(x)}" y="198" text-anchor="end" transform="rotate(-40 ${px(x)} 198)">${usMD(date)}</text>`}`
   }
   const hasDocuments = calls.some(({ document }) => document)
-  const entries = [
+  const legendEntries = [
     ['Purchases, runsheet', colours.sheet],
     ...(hasDocuments ? [['Purchases, the app', colours.app]] : []),
     ['Incentive / spiff', colours.incentive],
   ] as [string, string][]
   return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img" aria-label="Purchases by visit, listed below">
-      ${gridLines(left, width - right, most, y)}${calls.map(bar)}
+      ${gridLines(left, width - right, axisEnd, y)}${calls.map(bar)}
     </svg>
-    ${legend(...entries)}`
+    ${legend(...legendEntries)}`
 }

@@ -41,7 +41,7 @@ function drawCalls(content: Markup): void {
 }
 
 /** Whether the dealer's months count more documents than its list of calls shows, because this login may not open all of them. */
-function isShort(calls: Call[], { key }: Dealer, year: number): boolean {
+function lacksCalls(calls: Call[], { key }: Dealer, year: number): boolean {
   const own = page.PURCHASES.filter(row => row.isLive && row.dealer === key && row.year === year)
   return sum(own.flatMap(({ visits }) => visits)) > calls.filter(({ document }) => document).length
 }
@@ -51,7 +51,7 @@ function callsOf(calls: Call[], dealer: Dealer, year: number): Markup {
   const hidden =
     isFar && year >= sheetsTo
       ? "Your login can't open this account's documents, so none are listed."
-      : isShort(calls, dealer, year) &&
+      : lacksCalls(calls, dealer, year) &&
         "Some of this account's documents in the app are counted in the months above but are not yours to open one by one."
   const note = hidden && html`<p class="sub">${hidden}</p>`
   return calls.length ? html`${callBars(calls)}${callTable(calls)}${note}` : html`<p>No calls in ${year}.</p>${note}`
@@ -61,8 +61,8 @@ export function wireCalls(): void {
   whenChanged(['drawn'], () => {
     const dealer = page.DEALERS.get(chosen.dealer ?? '')
     if (!dealer || !document.getElementById('visitsBody')) return
-    const known = callsRead.get(keyNow())
-    if (known) drawCalls(callsOf(known, dealer, chosen.year))
+    const readBefore = callsRead.get(keyNow())
+    if (readBefore) drawCalls(callsOf(readBefore, dealer, chosen.year))
     // The report is on the page already and doesn't wait for the calls.
     else void loadCalls(keyNow(), dealer, chosen.year, page.WITH_TEST)
   })

@@ -15,30 +15,30 @@ export interface Call {
   document?: { no: string | null; isTest: boolean }
 }
 
-const call = (date: string, cost: unknown, total: unknown, units: number | null): Call => {
+const callOf = (date: string, cost: unknown, total: unknown, units: number | null): Call => {
   const net = Number(cost) || 0
   return { date, cost: net, total: Math.max(net, Number(total) || 0), units: units === null ? null : Number(units) }
 }
 
 async function readSheets({ key }: Dealer, year: number) {
   const { territory_code, dealer_name } = onSheets(key)
-  const sheets = <Columns extends string>(columns: Columns) => {
+  const askCalls = <Columns extends string>(columns: Columns) => {
     const some = client.from('rn_history_visits').select(columns).eq('dealer_name', dealer_name)
     return territory_code === null ? some.is('territory_code', null) : some.eq('territory_code', territory_code)
   }
   const [visits, { data, error }] = await Promise.all([
     rnFetchAll(() =>
-      sheets('id, visit_date, units, cost, cost_incentive')
+      askCalls('id, visit_date, units, cost, cost_incentive')
         .gte('visit_date', `${year}-01-01`)
         .lte('visit_date', `${year}-12-31`),
     ),
-    sheets('visit_date').order('visit_date', { ascending: false }).limit(1),
+    askCalls('visit_date').order('visit_date', { ascending: false }).limit(1),
   ])
   return { visits: visits.data, last: data?.[0]?.visit_date, error: visits.error ?? error }
 }
 
 async function readDocuments(account: string, year: number, after: string | undefined, withTest: boolean) {
-  const [documents, others] = await Promise.all([
+  const [documents, notPurchases] = await Promise.all([
     rnFetchAll(() => {
       const some = client
         .from('rn_invoice_summary')
@@ -56,9 +56,9 @@ async function readDocuments(account: string, year: number, after: string | unde
       client.from('rn_invoices').select('id').eq('account_id', account).in('product_kind', ['equipment', 'promo']),
     ),
   ])
-  const dropped = new Set<string | null>(others.data.map(({ id }) => id))
-  const data = documents.data.filter(one => rnCompleted(one) && (withTest || !one.is_test) && !dropped.has(one.id))
-  return { data, error: documents.error ?? others.error }
+  const notPurchased = new Set<string | null>(notPurchases.data.map(({ id }) => id))
+  const data = documents.data.filter(one => rnCompleted(one) && (withTest || !one.is_test) && !notPurchased.has(one.id))
+  return { data, error: documents.error ?? notPurchases.error }
 }
 
 export async function readCalls(
@@ -73,9 +73,9 @@ export async function readCalls(
       ? await readDocuments(dealer.account_id, year, sheets.last, withTest)
       : { data: [], error: null }
   const data = [
-    ...sheets.visits.map(one => call(one.visit_date, one.cost, one.cost_incentive, one.units)),
+    ...sheets.visits.map(one => callOf(one.visit_date, one.cost, one.cost_incentive, one.units)),
     ...documents.data.map(one => ({
-      ...call(one.doc_date, one.cost_total, one.billed_total, one.units),
+      ...callOf(one.doc_date, one.cost_total, one.billed_total, one.units),
       document: { no: one.document_no, isTest: !!one.is_test },
     })),
   ].sort((a, b) => (a.date === b.date ? 0 : a.date < b.date ? -1 : 1))

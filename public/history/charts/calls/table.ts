@@ -2,9 +2,9 @@ import { counted, html, type Markup } from '../../../theme/index.ts'
 import { num1, usd, usD } from '../../formats.ts'
 import type { Call } from './read.ts'
 
-const nothing = html`<span class="muted">—</span>`
+const dash = html`<span class="muted">—</span>`
 
-const source = ({ document }: Call): Markup =>
+const sourceOf = ({ document }: Call): Markup =>
   document
     ? html`App${document.no && ` · ${document.no}`}${document.isTest && html` <span class="gold">test</span>`}`
     : html`Runsheet`
@@ -30,11 +30,11 @@ export function callTable(calls: Call[]): Markup {
           call =>
             html`<tr>
               <td>${usD(call.date)}</td>
-              <td>${source(call)}</td>
+              <td>${sourceOf(call)}</td>
               <td class="n">${usd(call.cost)}</td>
-              <td class="n">${call.total > call.cost ? usd(call.total - call.cost) : nothing}</td>
+              <td class="n">${call.total > call.cost ? usd(call.total - call.cost) : dash}</td>
               <td class="n">${usd(call.total)}</td>
-              <td class="n">${call.units ? num1(call.units) : nothing}</td>
+              <td class="n">${call.units ? num1(call.units) : dash}</td>
             </tr>`,
         )}
       </tbody>

@@ -11,7 +11,7 @@ import { boxes, otherFigures, type Box, type Figures } from './reckon.ts'
 import { clearCorrection, saveCorrection } from './save.ts'
 
 interface Strip {
-  line: HTMLTableRowElement
+  tableRow: HTMLTableRowElement
   row: SalesRow
   /** The correction that the boxes were filled from. No other one is overwritten. */
   seen: Correction | undefined
@@ -26,7 +26,7 @@ interface Strip {
   isTyped: boolean
 }
 
-let open: Strip | null = null
+let openedStrip: Strip | null = null
 
 const labels: Record<Box, [words: string, step: number]> = {
   cost: ['Cost', 0.01],
@@ -88,19 +88,19 @@ const typedFigures = () => Object.fromEntries(boxes.map(name => [name, numberIn(
 
 function openStrip(price: HTMLElement): void {
   // Only one strip is open at a time. If something is typed in it, it stays until that is saved or canceled.
-  if (open?.isTyped) {
+  if (openedStrip?.isTyped) {
     tell('priceMsg', 'Save this price first, or cancel it.')
     return boxNamed('service').focus()
   }
   close()
   const row = page.SALES.find(one => correctionKey(one) === price.dataset.price)
-  const under = price.closest('tr')
-  if (!row || !under) return
+  const priceRow = price.closest('tr')
+  if (!row || !priceRow) return
   const seen = correctionOf(row)
-  const holder = element<HTMLTableElement>(html`<table>${stripOf(row, seen, under.cells.length)}</table>`)
-  const line = holder.rows[0]!
-  open = {
-    line,
+  const wrapper = element<HTMLTableElement>(html`<table>${stripOf(row, seen, priceRow.cells.length)}</table>`)
+  const tableRow = wrapper.rows[0]!
+  openedStrip = {
+    tableRow,
     row,
     seen,
     id: seen?.id ?? crypto.randomUUID(),
@@ -108,42 +108,42 @@ function openStrip(price: HTMLElement): void {
     by: page.ME?.id,
     isTyped: false,
   }
-  line.addEventListener('input', event => recalculate((event.target as HTMLInputElement).name))
-  line.addEventListener('submit', event => {
+  tableRow.addEventListener('input', event => recalculate((event.target as HTMLInputElement).name))
+  tableRow.addEventListener('submit', event => {
     event.preventDefault()
     void save()
   })
-  line.addEventListener('click', event => {
+  tableRow.addEventListener('click', event => {
     const act = (event.target as Element).closest<HTMLElement>('[data-strip]')?.dataset.strip
     if (act === 'cancel') cancel()
     if (act === 'clear') void clear()
   })
-  under.after(line)
+  priceRow.after(tableRow)
   boxNamed('service').focus()
 }
 
 function close(): void {
-  open?.line.remove()
-  open = null
+  openedStrip?.tableRow.remove()
+  openedStrip = null
 }
 
 const priceOf = ({ row, card }: Strip) =>
   document.querySelector<HTMLElement>(`#${card} [data-price="${CSS.escape(correctionKey(row))}"]`)
 
 function cancel(): void {
-  const price = open && priceOf(open)
+  const price = openedStrip && priceOf(openedStrip)
   close()
   price?.focus()
 }
 
 function recalculate(typed: string): void {
-  open!.isTyped = true
-  const given = typed === 'note' ? {} : otherFigures(typed as Box, typedFigures())
-  for (const [name, figure] of Object.entries(given)) boxNamed(name).value = String(figure)
+  openedStrip!.isTyped = true
+  const followUps = typed === 'note' ? {} : otherFigures(typed as Box, typedFigures())
+  for (const [name, figure] of Object.entries(followUps)) boxNamed(name).value = String(figure)
   $('priceTotal').textContent = dollars(numberIn(boxNamed('service').value))
 }
 
-function correction({ row, id }: Strip, { cost, markup, parts, hours, rate, service }: Figures): Correction {
+function typedCorrection({ row, id }: Strip, { cost, markup, parts, hours, rate, service }: Figures): Correction {
   return {
     id,
     distributor_id: page.ME!.distributor_id!,
@@ -163,11 +163,11 @@ function correction({ row, id }: Strip, { cost, markup, parts, hours, rate, serv
 }
 
 async function save(): Promise<void> {
-  const strip = open!
+  const strip = openedStrip!
   const figures = typedFigures()
   if (!(figures.service! > 0)) return tell('priceMsg', 'A service price is needed.')
   await write('Could not save', async () => {
-    const written = correction(strip, figures)
+    const written = typedCorrection(strip, figures)
     if (strip.sent) await findSent(strip)
     strip.sent = written.adjusted_at
     return saveCorrection(written, strip.seen)
@@ -181,36 +181,36 @@ async function findSent(strip: Strip): Promise<void> {
   if (now && Date.parse(now.adjusted_at) === Date.parse(strip.sent!)) strip.seen = now
 }
 
-const clear = () => write('Could not clear', () => clearCorrection(open!.seen!))
+const clear = () => write('Could not clear', () => clearCorrection(openedStrip!.seen!))
 
 /** Saves or deletes a correction, and reads all prices again, so that every figure follows them. */
 async function write(failure: string, work: () => Promise<string | null>): Promise<void> {
-  const strip = open!
+  const strip = openedStrip!
   tell('priceMsg', '')
   const problem = await withViewLocked('priceStrip', work)
   if (!problem) {
-    if (open === strip) close()
+    if (openedStrip === strip) close()
     await loadCorrections()
     return priceOf(strip)?.focus()
   }
   // The message below tells the person why nothing was written. After that, pressing again may overwrite the correction that is on file now.
   await loadCorrections()
   strip.seen = correctionOf(strip.row)
-  if (open === strip) tell('priceMsg', `${failure}: ${problem}`)
+  if (openedStrip === strip) tell('priceMsg', `${failure}: ${problem}`)
 }
 
 /** After the report was redrawn: puts the open strip of boxes back under its price, if that price still shows. */
 function keepStrip(): void {
-  let holder: Element | null = null
+  let focused: Element | null = null
   whenChanged(['report'], () => {
-    holder = open?.line.contains(document.activeElement) ? document.activeElement : null
+    focused = openedStrip?.tableRow.contains(document.activeElement) ? document.activeElement : null
   })
   whenChanged(['drawn'], () => {
-    if (!open) return
-    const price = priceOf(open)
-    if (!price || open.by !== page.ME?.id) return close()
-    price.closest('tr')!.after(open.line)
-    if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+    if (!openedStrip) return
+    const price = priceOf(openedStrip)
+    if (!price || openedStrip.by !== page.ME?.id) return close()
+    price.closest('tr')!.after(openedStrip.tableRow)
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
   })
 }
 

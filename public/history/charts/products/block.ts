@@ -6,8 +6,8 @@ import { card } from '../../rungs/frame.ts'
 import { chosen, page } from '../../state.ts'
 import { donut } from '../donut.ts'
 import { ranking } from '../ranking.ts'
-import { ranked, usdK } from '../scale.ts'
-import { shares } from '../sets.ts'
+import { rankColour, usdK } from '../scale.ts'
+import { slicesOf } from '../sets.ts'
 import { chartWidth } from '../width.ts'
 import { barText, comparison, guide } from '../words.ts'
 import { productSums, type ProductSum } from './sums.ts'
@@ -19,10 +19,10 @@ export function productBlock(report: Report): (Markup | null | [Markup, Markup])
   const products = productSums(report)
   if (!products.length) return []
   const sold = products.filter(({ ytd }) => ytd > 0)
-  return [[topCard(report, sold), mixCard(report, sold)], productsCard(report, products)]
+  return [[topProductsCard(report, sold), mixCard(report, sold)], productsCard(report, products)]
 }
 
-function topCard(report: Report, sold: ProductSum[]): Markup {
+function topProductsCard(report: Report, sold: ProductSum[]): Markup {
   const { year, upto } = report
   const [who, next] = chosen.dealer
     ? ['this account', 'its months']
@@ -32,7 +32,7 @@ function topCard(report: Report, sold: ProductSum[]): Markup {
   const bars = sold.slice(0, 15).map((product, i) => ({
     label: nameOf(product),
     value: product.ytd,
-    colour: ranked(i),
+    colour: rankColour(i),
     to: product.data,
     text: barText(product),
     tip: html`<b>${nameOf(product)}</b> <span class="muted">${product.code}</span>${comparison(product, report)}`,
@@ -43,7 +43,7 @@ function topCard(report: Report, sold: ProductSum[]): Markup {
 
 function mixCard({ year, upto }: Report, sold: ProductSum[]): Markup {
   const total = sold.reduce((sum, { ytd }) => sum + ytd, 0)
-  const slices = shares(
+  const slices = slicesOf(
     sold.map(product => ({ ...product, name: nameOf(product) })),
     7,
     'more products',

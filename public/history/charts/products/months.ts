@@ -10,10 +10,10 @@ interface Year {
 }
 
 /**
- * The table. `years`: the newest comes first. `upto`: how many of its months are compared with the year before. `isOpen`: some purchases of the
+ * The table. `years`: the newest comes first. `upto`: how many of its months are compared with the year before. `isIncomplete`: some purchases of the
  * newest year are unknown, so its sum is not compared.
  */
-export function monthsTable(years: Year[], upto: number, isOpen = false): Markup {
+export function monthsTable(years: Year[], upto: number, isIncomplete = false): Markup {
   const [now, before] = years as [Year, Year]
   const figures = (money: (months: readonly number[]) => string, calls: (months: readonly number[]) => number) =>
     years.map(
@@ -48,10 +48,10 @@ export function monthsTable(years: Year[], upto: number, isOpen = false): Markup
         <tr>
           <td>Year${upto < 12 && ' so far'}</td>
           ${figures(
-            months => ((isOpen || !upto) && !sumTo(months) ? '—' : usd(sumTo(months))),
+            months => ((isIncomplete || !upto) && !sumTo(months) ? '—' : usd(sumTo(months))),
             calls => sumTo(calls),
           )}
-          <td class="n">${pctCell(isOpen ? null : pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
+          <td class="n">${pctCell(isIncomplete ? null : pct(sumTo(now.months, upto), sumTo(before.months, upto)))}</td>
         </tr>
       </tfoot>
     </table>

@@ -9,15 +9,15 @@ import { card } from '../../rungs/frame.ts'
 import { withBar } from '../../rungs/tables.ts'
 import { chosen, page } from '../../state.ts'
 import { drillAttr } from '../../target.ts'
-import { quarters } from '../dealer.ts'
+import { quartersRing } from '../dealer.ts'
 import { correctionOf, priceCell, priceWords } from '../prices/cell.ts'
 import { shareCard } from '../sets.ts'
 import { guide } from '../words.ts'
 import { monthsTable } from './months.ts'
-import { isByDealer, partSums, placeSums } from './sums.ts'
+import { isByDealer, partSums, sellerSums } from './sums.ts'
 import { throughWords } from './table.ts'
 
-const name = (): string => productName(chosen.product!, page.SALES)
+const chosenProductName = (): string => productName(chosen.product!, page.SALES)
 
 /** The card beside a product's months: its sales at the chosen dealer by quarter, or else who sold how much of it. */
 export function productShareCard(report: Report): Markup {
@@ -26,21 +26,21 @@ export function productShareCard(report: Report): Markup {
     const months = monthsOf(year, inScope, 'revenue')
     return card(
       'hShare',
-      html`${name()} by quarter${guide}`,
+      html`${chosenProductName()} by quarter${guide}`,
       `What was reported sold of it, ${year}.`,
-      quarters(months, year),
+      quartersRing(months, year),
     )
   }
   const [one, many] = isByDealer() ? ['account', 'accounts'] : ['territory', 'territories']
   return shareCard(
-    html`${name()} by ${one}${guide}`,
+    html`${chosenProductName()} by ${one}${guide}`,
     `Each ${one}'s share of what was reported sold of it, ${year}, ${spanWords(upto)}.`,
-    placeSums(report),
+    sellerSums(report),
     many,
   )
 }
 
-export const productCard = (report: Report): Markup => (chosen.dealer ? dealersProduct(report) : placesCard(report))
+export const productCard = (report: Report): Markup => (chosen.dealer ? dealersProduct(report) : sellersCard(report))
 
 function dealersProduct({ year, upto }: Report): Markup {
   const hasParts = isLine(chosen.product!)
@@ -76,12 +76,13 @@ function dealersProduct({ year, upto }: Report): Markup {
     </table>
   </div>`
   const years = [0, 1, 2].map(ago => ({ year: year - ago, months: monthsOf(year - ago, inScope, 'revenue') }))
-  return card('hProduct', html`${name()}${guide}`, sub, html`${prices}${monthsTable(years, upto)}`)
+  return card('hProduct', html`${chosenProductName()}${guide}`, sub, html`${prices}${monthsTable(years, upto)}`)
 }
 
-function placesCard(report: Report): Markup {
+/** Which dealers sold the chosen product or, in the report on all territories, which territories. */
+function sellersCard(report: Report): Markup {
   const { year, upto } = report
-  const rows = placeSums(report)
+  const rows = sellerSums(report)
   const [where, head] = isByDealer() ? ['dealer', 'Dealer'] : ['territory', 'Territory']
   const largest = Math.max(0, ...rows.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd') => rows.reduce((total, row) => total + row[of], 0)
@@ -117,7 +118,7 @@ function placesCard(report: Report): Markup {
     </table>
   </div>`
   const sub = `Reported sales of this product, ${year} ${spanWords(upto)}, against the same months ${year - 1}. Click a row to go down a level with the product kept.`
-  return card('hProduct', html`${name()} by ${where}${guide}`, sub, table)
+  return card('hProduct', html`${chosenProductName()} by ${where}${guide}`, sub, table)
 }
 
 /** The card with the parts of a product line. A product line is a name that several parts are reported under. */
@@ -151,7 +152,7 @@ export function lineCard(report: Report): Markup | null {
       </tbody>
     </table>
   </div>`
-  return card('hLineParts', html`What makes up ${name()}${guide}`, sub, table)
+  return card('hLineParts', html`What makes up ${chosenProductName()}${guide}`, sub, table)
 }
 
 /** A dealer's year beside the two before it. */

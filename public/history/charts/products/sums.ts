@@ -11,16 +11,16 @@ export interface ProductSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd' | 'data
   rows: SalesRow[]
 }
 
-type Span = Pick<Report, 'year' | 'upto'>
+type ReportMonths = Pick<Report, 'year' | 'upto'>
 
 /**
  * Adds up what was sold, within what is chosen, for each key that `keyOf` answers: in the report's year (`ytd`), and in the same months of the year
  * before (`pytd`).
  */
 function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
-  { year, upto }: Span,
+  { year, upto }: ReportMonths,
   keyOf: (row: SalesRow) => string | null,
-  begin: (row: SalesRow) => Sum,
+  emptySum: (row: SalesRow) => Sum,
   add?: (sum: Sum, row: SalesRow) => void,
 ): Sum[] {
   const sums = new Map<string, Sum>()
@@ -29,7 +29,7 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
     const key = keyOf(row)
     if (!key) continue
     let sum = sums.get(key)
-    if (!sum) sums.set(key, (sum = begin(row)))
+    if (!sum) sums.set(key, (sum = emptySum(row)))
     if (row.year === year) sum.ytd += soFar(row.months, upto)
     else sum.pytd += sumTo(row.months, comparedTo(row.dealer, year, upto, 'revenue'))
     add?.(sum, row)
@@ -37,7 +37,7 @@ function sumBy<Sum extends Pick<Ranked, 'ytd' | 'pytd'>>(
   return [...sums.values()].filter(({ ytd, pytd }) => ytd || pytd).sort((a, b) => b.ytd - a.ytd)
 }
 
-export function productSums(span: Span): ProductSum[] {
+export function productSums(span: ReportMonths): ProductSum[] {
   const sums = sumBy(
     span,
     row => row.product,
@@ -62,7 +62,7 @@ export function productSums(span: Span): ProductSum[] {
 export const isByDealer = (): boolean => !!chosen.terr || page.VIEW === 'stores'
 
 /** The sales of the chosen product, added up for each dealer or territory that sold it. */
-export const placeSums = (span: Span): Ranked[] =>
+export const sellerSums = (span: ReportMonths): Ranked[] =>
   sumBy(
     span,
     row => (isByDealer() ? row.dealer : row.territory_code),
@@ -82,7 +82,7 @@ interface PartSum extends Pick<Ranked, 'name' | 'ytd' | 'pytd'> {
 }
 
 /** The sales of each part of the chosen product line. */
-export const partSums = (span: Span): PartSum[] =>
+export const partSums = (span: ReportMonths): PartSum[] =>
   sumBy(
     span,
     row => row.product_code?.toUpperCase() || '?',

@@ -13,12 +13,12 @@ import { productSums, type ProductSum } from './sums.ts'
 
 const maxShown = 25
 
-type Span = Pick<Report, 'year' | 'upto'>
+type ReportMonths = Pick<Report, 'year' | 'upto'>
 
 /** The words " through Aug" if only the months up to August are compared; no words for a whole year, or if nothing can be compared. */
 export const throughWords = (upto: number): string => (upto && upto < 12 ? ` through ${MON[upto - 1]}` : '')
 
-function subtitle({ year, upto }: Span): string {
+function subtitle({ year, upto }: ReportMonths): string {
   const [who, how] = chosen.dealer
     ? [isStorePage() ? 'you' : 'this dealer', 'month by month']
     : chosen.terr
@@ -30,10 +30,10 @@ function subtitle({ year, upto }: Span): string {
 }
 
 /** A part number isn't broken at its hyphen. */
-const codes = (code: string): Markup[] =>
+const codesHtml = (code: string): Markup[] =>
   code.split(', ').map((one, i) => html`${i > 0 && ', '}<span class="nowrap">${one}</span>`)
 
-function price({ rows }: ProductSum): Markup {
+function priceOf({ rows }: ProductSum): Markup {
   if (rows.length === 1) return priceCell(rows[0]!)
   const why = rows.length > 1 && html` title="More than one part this year -- open the line to see each one priced"`
   return html`<span class="muted"${why}>—</span>`
@@ -41,7 +41,7 @@ function price({ rows }: ProductSum): Markup {
 
 /** The table of the products in the report, and the sentence above it (`sub`). Null when nothing was sold in the year or the one before. */
 export function productsTable(
-  report: Span = { year: chosen.year, upto: activeMonths(chosen.year, 'revenue') },
+  report: ReportMonths = { year: chosen.year, upto: activeMonths(chosen.year, 'revenue') },
   products = productSums(report),
 ): { sub: string; table: Markup } | null {
   if (!products.length) return null
@@ -50,9 +50,9 @@ export function productsTable(
   const largest = Math.max(...shown.map(({ ytd }) => ytd))
   const row = (product: ProductSum) =>
     html`<tr class="click"${drillAttr(product.data)}>
-      <td>${codes(product.code)}</td>
+      <td>${codesHtml(product.code)}</td>
       <td class="name"><button type="button" class="plain">${product.name || product.code || '?'}</button></td>
-      ${chosen.dealer && html`<td class="n">${price(product)}</td>`}
+      ${chosen.dealer && html`<td class="n">${priceOf(product)}</td>`}
       <td class="n">${withBar(product.ytd, largest)}</td>
       <td class="n">${usdBefore(product.pytd, upto)}</td>
       <td class="n">${pctCell(pct(product.ytd, product.pytd))}</td>
@@ -77,7 +77,7 @@ export function productsTable(
   return { sub: subtitle(report), table }
 }
 
-export function productsCard(report: Span, products: ProductSum[]): Markup | null {
+export function productsCard(report: ReportMonths, products: ProductSum[]): Markup | null {
   const found = productsTable(report, products)
   return found && card('hProds', html`Sold by product${guide}`, found.sub, found.table)
 }

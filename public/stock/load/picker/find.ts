@@ -8,11 +8,11 @@ let FIND_AT = 0
 function matches(text: string): HTMLElement[] {
   const rows = [...$('lpBody').children] as HTMLElement[]
   const spellings = ({ dataset: { part = '' } }: HTMLElement) => [part, billOf(part)].map(words => words.toLowerCase())
-  const begins = rows.filter(row => spellings(row).some(words => words.startsWith(text)))
-  const known = new Set(begins)
+  const beginning = rows.filter(row => spellings(row).some(words => words.startsWith(text)))
+  const beginningSet = new Set(beginning)
   const names = (row: HTMLElement) => [...spellings(row), nameOf(row.dataset.part!).toLowerCase()]
-  const holds = rows.filter(row => !known.has(row) && names(row).some(words => words.includes(text)))
-  return [...begins, ...holds]
+  const containing = rows.filter(row => !beginningSet.has(row) && names(row).some(words => words.includes(text)))
+  return [...beginning, ...containing]
 }
 
 /** Scrolls to a row. The rows around it get their real heights only as they come into view, so this is repeated for a few frames. */

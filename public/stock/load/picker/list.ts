@@ -12,9 +12,9 @@ import { findInPicker } from './find.ts'
 import { loadComing, loadPrevious, pickPool, type Pool, type PoolRow } from './pools.ts'
 
 /** The chosen pool: which parts are listed. It stays the same from one ticket to the next. */
-let mode: Pool = 'previous'
+let chosenPool: Pool = 'previous'
 
-export const isComing = (): boolean => mode === 'coming'
+export const isComingChosen = (): boolean => chosenPool === 'coming'
 
 function vanSpan(key: string): Markup {
   const [qty, tone] = [page.VANQTY.get(key), vanTone(key, page.VANQTY.get(key) ?? 0)]
@@ -43,16 +43,16 @@ function quantities(): Map<string, string> {
 }
 
 function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Markup {
-  const [bill, cq, isIn] = [billOf(part_no), caseOf(part_no), isReceiving()]
+  const [bill, cq, isBeingReceived] = [billOf(part_no), caseOf(part_no), isReceiving()]
   const value = onTicket.get(key) ?? ''
   const about = [note, isOemPart(part_no) && (cq ?? 0) > 1 && `${oemOf(part_no)} — whole cases of ${cq}`]
     .filter(Boolean)
     .join(' · ')
   return html`<tr data-part="${part_no}"><td class="mono">${partCell(bill)}</td><td title="${about}">${nameOf(part_no)}</td>
-    ${!isIn && html`<td class="spare"></td><td class="spare"></td>`}<td class="n have">${vanSpan(key)}</td>${!isIn && html`<td class="spare"></td>`}
+    ${!isBeingReceived && html`<td class="spare"></td><td class="spare"></td>`}<td class="n have">${vanSpan(key)}</td>${!isBeingReceived && html`<td class="spare"></td>`}
     <td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
-      aria-label="Request of ${bill}"${isIn && html` disabled title="Received quantities are typed on the ticket below"`}></td>
-    <td class="case">${!isIn && caseCellHtml({ cq }, value)}</td></tr>`
+      aria-label="Request of ${bill}"${isBeingReceived && html` disabled title="Received quantities are typed on the ticket below"`}></td>
+    <td class="case">${!isBeingReceived && caseCellHtml({ cq }, value)}</td></tr>`
 }
 
 const heading = (): Markup =>
@@ -64,7 +64,7 @@ const heading = (): Markup =>
 /** How many rows a filtered list shows at most. Without a filter all rows are drawn, because the search jumps to any of them. */
 const mostFiltered = 200
 
-function found(pool: PoolRow[]): PoolRow[] {
+function filteredRows(pool: PoolRow[]): PoolRow[] {
   const text = typedIn('lps').toLowerCase()
   const rows = pool
     .map(one => ({ ...one, bill: billOf(one.part_no) }))
@@ -78,16 +78,17 @@ function found(pool: PoolRow[]): PoolRow[] {
 
 function whyEmpty(pool: PoolRow[] | null): string {
   if (!pool) return ''
-  if (!pool.length && mode === 'previous') return 'Nothing has been ordered in this territory yet.'
-  if (!pool.length && mode === 'coming') return 'No calls on the calendar in this window, so no runsheets to show.'
+  if (!pool.length && chosenPool === 'previous') return 'Nothing has been ordered in this territory yet.'
+  if (!pool.length && chosenPool === 'coming')
+    return 'No calls on the calendar in this window, so no runsheets to show.'
   return 'Nothing matches.'
 }
 
 export function renderPicker(): void {
   for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]'))
-    button.ariaPressed = String(button.dataset.pool === mode)
-  const pool = pickPool(mode)
-  const rows = found(pool ?? [])
+    button.ariaPressed = String(button.dataset.pool === chosenPool)
+  const pool = pickPool(chosenPool)
+  const rows = filteredRows(pool ?? [])
   const onTicket = quantities()
   $('lpNone').textContent = rows.length ? '' : whyEmpty(pool)
   $('lpRows').hidden = !rows.length
@@ -123,13 +124,13 @@ export function copyFromTicket(only?: string): void {
 }
 
 export const readPool = async (): Promise<void> => {
-  if (mode === 'previous') await loadPrevious()
-  if (mode === 'coming') await loadComing()
+  if (chosenPool === 'previous') await loadPrevious()
+  if (chosenPool === 'coming') await loadComing()
 }
 
-export async function setPickMode(wanted = mode): Promise<void> {
-  mode = wanted
+export async function setPickMode(wanted = chosenPool): Promise<void> {
+  chosenPool = wanted
   await readPool()
   // While this pool was read, another one may have been chosen, and somebody may be typing in its list.
-  if (mode === wanted) renderPicker()
+  if (chosenPool === wanted) renderPicker()
 }

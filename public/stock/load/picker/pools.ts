@@ -18,6 +18,10 @@ export interface PoolRow {
   note: string
 }
 
+/**
+ * The last order of a part, as the database answers it. `mine`: this van brings the goods, and no driver. `n` and `total`: how many such orders the
+ * part had, and how many units.
+ */
 interface EarlierOrder {
   raw: string
   qty: number | null
@@ -71,6 +75,7 @@ export async function loadPrevious(): Promise<void> {
   tell('lpMsg', '')
 }
 
+/** A store that has a part on its shelf, with the day of its next call. */
 interface StoreShelf {
   store: string
   day: string
@@ -112,16 +117,16 @@ async function readComing(through: string) {
       .filter(({ is_delivery }) => is_delivery && territory.data?.delivery_mode === 'rep_orders')
       .map(({ account_id }) => account_id),
   )
-  const first = new Map<string, string>()
+  const firstCalls = new Map<string, string>()
   for (const { account_id, planned_on } of calls.data)
-    if (!(first.get(account_id)! <= planned_on)) first.set(account_id, planned_on)
-  const shelves = await forIds([...first.keys()], some =>
+    if (!(firstCalls.get(account_id)! <= planned_on)) firstCalls.set(account_id, planned_on)
+  const shelves = await forIds([...firstCalls.keys()], some =>
     rnFetchAll(() =>
       client.from('rn_account_products').select('account_id, part_no, par').in('account_id', some).eq('active', true),
     ),
   )
   const error = [stores, calls, settings, territory, shelves].find(answer => answer.error)?.error
-  return { stores, driven, first, shelves, error }
+  return { stores, driven, first: firstCalls, shelves, error }
 }
 
 let lastRequest = 0
@@ -131,7 +136,7 @@ export async function loadComing(): Promise<void> {
   const request = ++lastRequest
   if (COMING?.through === through) return
   tell('lpMsg', 'Reading the calendar…', 'busy')
-  const { stores, driven, first, shelves, error } = await readComing(through)
+  const { stores, driven, first: firstCalls, shelves, error } = await readComing(through)
   if (request !== lastRequest) return
   if (error) {
     COMING = null
@@ -143,7 +148,7 @@ export async function loadComing(): Promise<void> {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
     part.who.push({
       store: names.get(account_id) ?? '',
-      day: first.get(account_id)!,
+      day: firstCalls.get(account_id)!,
       par: par === null ? null : Number(par),
       isDelivery: driven.has(account_id),
     })
@@ -159,8 +164,8 @@ export async function loadComing(): Promise<void> {
   }
   tell(
     'lpMsg',
-    first.size
-      ? `${counted(first.size, 'call')} on the calendar through ${dayWord(through)} — ${counted(parts.size, 'part')} on their cards.`
+    firstCalls.size
+      ? `${counted(firstCalls.size, 'call')} on the calendar through ${dayWord(through)} — ${counted(parts.size, 'part')} on their cards.`
       : `No calls on the calendar through ${dayWord(through)}. Move the Through date, or plan the week on the Calendar tab.`,
     'busy',
   )

@@ -3,11 +3,11 @@ import { boxOf, tell } from '../../../page/index.ts'
 import { $, assign } from '../../../theme/index.ts'
 import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
 import { page } from '../../state.ts'
-import { highlightRow, paintCell, paintLine, renderLoad, rowOf } from '../table.ts'
+import { highlightRow, paintCaseCell, paintLine, renderLoad, rowOf } from '../table.ts'
 import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
 import { wireLineKeys } from '../typed.ts'
 import { findInPicker } from './find.ts'
-import { isComing, renderPicker, setPickMode } from './list.ts'
+import { isComingChosen, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
 
 const lineFor = (part: string): LoadLine | undefined =>
@@ -37,7 +37,7 @@ function takeOffTicket(part: string, cell: Element): void {
     page.LROWS = page.LROWS.filter(other => other !== line)
     renderLoad()
   }
-  paintCell(cell, { cq: caseOf(part) }, '')
+  paintCaseCell(cell, { cq: caseOf(part) }, '')
 }
 
 /**
@@ -50,17 +50,17 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   if (figure(typed) <= 0) return isDone ? takeOffTicket(part, cell) : undefined
   const line = addPartToLoad(part)
   const [oem, size] = [oemOf(part), line.cq ?? 0]
-  const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
-  const value = whole === figure(typed) ? typed : String(whole)
+  const wholeCases = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
+  const value = wholeCases === figure(typed) ? typed : String(wholeCases)
   if (value !== typed)
-    tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
+    tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${wholeCases}.`, 'busy')
   // The box gets the number only if it holds another one. Otherwise, the “0.” of a number that is being typed would vanish.
   if (box.value !== value) box.value = value
   assign(line, { request: value, from: 'manual' })
-  const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
-  if (own) own.value = value
+  const ticketBox = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
+  if (ticketBox) ticketBox.value = value
   paintLine(line)
-  paintCell(cell, line, box.value)
+  paintCaseCell(cell, line, box.value)
 }
 
 const partAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-part]')!.dataset.part!
@@ -107,7 +107,7 @@ export function wirePicker(): void {
     void setPickMode()
   })
   $('loadThru').addEventListener('change', () => {
-    if (isComing()) void setPickMode()
+    if (isComingChosen()) void setPickMode()
   })
   wireSearch()
 }

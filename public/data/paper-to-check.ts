@@ -5,7 +5,7 @@ import type { Job } from './outbox.ts'
 import type { Followed, FollowedPaper } from './raise.ts'
 import type { DocumentsSent, VisitSent } from './replay.ts'
 
-interface FixedPaper {
+interface PaperToCheck {
   visit: string
   account_id: string
   doc: FollowedPaper
@@ -18,29 +18,30 @@ interface FixedPaper {
 }
 
 const key = 'rn.fixedPaper'
-const keep = (list: FixedPaper[]) => device.write(key, JSON.stringify(list))
+const keep = (list: PaperToCheck[]) => device.write(key, JSON.stringify(list))
 
-export const rnFixedPaper = {
-  all: (): FixedPaper[] => parsed<FixedPaper[]>(device.read(key)) ?? [],
+export const rnPaperToCheck = {
+  all: (): PaperToCheck[] => parsed<PaperToCheck[]>(device.read(key)) ?? [],
   /**
    * Notes what the answer to a call's last save says of its documents (`followed`), in place of what was noted for the call before. Without
    * `followed` nothing new is noted, because the rep reads it on the screen.
    */
   note({ id, account_id }: { id: string; account_id: string }, followed?: Followed | null): void {
     const { docs = [], missing = [], unasked = [] } = followed ?? {}
-    const fixed = docs.filter(({ says, isCleared }) => says.length || isCleared)
-    const told = fixed.length || !(missing.length || unasked.length) ? fixed : docs.slice(0, 1)
+    const toCheck = docs.filter(({ says, isCleared }) => says.length || isCleared)
+    const listed = toCheck.length || !(missing.length || unasked.length) ? toCheck : docs.slice(0, 1)
     keep([
-      ...rnFixedPaper.all().filter(({ visit }) => visit !== id),
-      ...told.map((doc, i) => ({ visit: id, account_id, doc, ...(i === 0 && { missing, unasked }) })),
+      ...rnPaperToCheck.all().filter(({ visit }) => visit !== id),
+      ...listed.map((doc, i) => ({ visit: id, account_id, doc, ...(i === 0 && { missing, unasked }) })),
     ])
   },
   /** Notes what the answer to a held job says of the call's documents, and of figures that somebody else has changed, too. */
   sent({ payload }: Job, answer: VisitSent | DocumentsSent): void {
     if ('saved' in answer) {
-      rnFixedPaper.note(answer.saved, answer.followed)
+      rnPaperToCheck.note(answer.saved, answer.followed)
       rnClashes.note(answer.saved, answer.clashes)
-    } else if ('visitId' in payload) rnFixedPaper.note({ ...payload, id: payload.visitId }, answer.followed)
+    } else if ('visitId' in payload) rnPaperToCheck.note({ ...payload, id: payload.visitId }, answer.followed)
   },
-  seen: (id: string) => keep(rnFixedPaper.all().filter(({ doc }) => doc.id !== id)),
+  /** Takes a document off the list, once somebody has seen it. */
+  seen: (id: string) => keep(rnPaperToCheck.all().filter(({ doc }) => doc.id !== id)),
 }
